@@ -5,6 +5,7 @@
 namespace game {
 class FieldItem;
 class SkillDataSO;
+class StorageBoxItem;
 class TowerBase;
 }  // namespace game
 
@@ -87,8 +88,10 @@ void RestoreWeaponSkill(ConsoleState& state);
 inline constexpr EUnitProperty kInspectedProperties[] = {
     EUnitProperty::Atk,        EUnitProperty::AttackSpeed,  EUnitProperty::AttackRange,
     EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage, EUnitProperty::Armor};
-// Null for a stored item.
+// The first is null for a stored item, the second for one on the field. Neither answers a unit that was sold
+// or replaced in this frame: it is still in the scene, but has no values any more.
 FieldItem* GetInspectedItem(const ConsoleState& state);
+StorageBoxItem* GetInspectedStoredItem(const ConsoleState& state);
 TowerBase* GetInspectedTower(const ConsoleState& state);
 // Throws without a tower, or for a value that is no whole number. A second edit of the same property and
 // kind of bonus under the same prefix replaces the first.

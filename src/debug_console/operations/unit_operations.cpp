@@ -3,6 +3,7 @@
 #include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
+#include "economy/storage_box_item.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/weight/weight_manager.h"
@@ -34,6 +35,13 @@ WeaponManager& RequireGameplayWeaponManager(ConsoleState& state) {
     if (weapons && dynamic_cast<GameplayPlayerController*>(PlayerController::MainPlayer())) return *weapons;
     state.weaponSkillSpawnMessage = "请先进入 Gameplay 战斗场景。";
     ThrowInvalidOperation("请先进入 Gameplay 场景");
+}
+
+template <class Item>
+Item* TryGetInspected(const ConsoleState& state) {
+    Item* item = state.highlightedItem ? state.highlightedItem->TryGet<Item>() : nullptr;
+    const UnitState* unit = item ? item->UnitState() : nullptr;
+    return unit && !unit->IsDisposed() && unit->HasCurrentEntity() ? item : nullptr;
 }
 
 }  // namespace
@@ -105,8 +113,11 @@ void RestoreWeaponSkill(ConsoleState& state) {
 // ---- the inspected unit
 
 FieldItem* GetInspectedItem(const ConsoleState& state) {
-    FieldItem* item = state.highlightedItem ? state.highlightedItem->TryGet<FieldItem>() : nullptr;
-    return item && item->UnitState() ? item : nullptr;
+    return TryGetInspected<FieldItem>(state);
+}
+
+StorageBoxItem* GetInspectedStoredItem(const ConsoleState& state) {
+    return TryGetInspected<StorageBoxItem>(state);
 }
 
 TowerBase* GetInspectedTower(const ConsoleState& state) {

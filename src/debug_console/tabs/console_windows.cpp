@@ -38,7 +38,6 @@ void DrawMainWindow(const Page& page) {
 
 void DrawStoredItem(const StorageBoxItem& item) {
     const UnitState* unit = item.UnitState();
-    if (!unit) return;
     const UnitReadViewPtr values = unit->CaptureReadView();
     Page::Value(Format("储物箱: {0}，单位 {1}，版本 {2}", item.ID(), unit->Id().ToString(), unit->Version()));
     UI::Text(Format("耐久: {0}/{1}，护甲: {2}，魔力: {3}", values->health, values->maximumHealth,
@@ -92,8 +91,7 @@ void DrawPropertyLines(const EntityWithData& unit) {
 }
 
 void DrawInspectorContent(const Page& page) {
-    if (const auto* stored = page.state.highlightedItem->TryGet<StorageBoxItem>())
-        return DrawStoredItem(*stored);
+    if (const StorageBoxItem* stored = GetInspectedStoredItem(page.state)) return DrawStoredItem(*stored);
     FieldItem* item = GetInspectedItem(page.state);
     const UnitPersistenceBinding* binding = item ? item->GetPersistenceBinding() : nullptr;
     if (!binding) return UI::Text("未选中枪械或 Gene");

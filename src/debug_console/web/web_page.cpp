@@ -190,10 +190,10 @@ const dummy = (s, index) => section('Dummy ' + (index + 1),
 const selectedTower = (s, tower) => !tower ? [text('请在手机端点击/拿起一个 Tower')] : [
   text(tower.specifiedId + ' / Entity ' + tower.entityId),
   grid(tower.properties.map(p => text(p.name + '\n' + (p.detail || '有效值: ' + p.realValue.toFixed(2))))),
-  row(select('属性', ['攻击力', '攻速', '范围', '爆率', '爆伤'], s.towerInspectorPropertyComboIndex, 'tower.property'),
-    select('加成类型', ['基础值', '加法加成', '百分比加成'], s.towerInspectorBonusComboIndex, 'tower.bonusType'),
+  row(select('属性', ['攻击力', '攻速', '范围', '爆率', '爆伤'], s.towerInspectorPropertyIndex, 'tower.property'),
+    select('加成类型', ['基础值', '加法加成', '百分比加成'], s.towerInspectorBonusIndex, 'tower.bonusType'),
     input('数值', s.towerInspectorBonusValue, 'tower.modify', '修改',
-      {index: s.towerInspectorPropertyComboIndex, index2: s.towerInspectorBonusComboIndex}))];
+      {index: s.towerInspectorPropertyIndex, index2: s.towerInspectorBonusIndex}))];
 
 const FIXED = {
   game: s => [section('游戏',
@@ -226,7 +226,7 @@ const FIXED = {
     row(toggle('固定 Dummy 位置', s.fixDummyPosition, 'enemy.fixDummy'),
       toggle('锁定战斗阶段不结束', s.lockCombatPhaseEnd, 'enemy.lockCombat')),
     row(toggle('敌人锁 9999 血', s.enemyInvincible, 'enemy.invincible'), toggle('敌人锁 2 亿血', s.enemyMaxIntHp, 'enemy.maxHp'),
-      toggle('敌人 1 血', s.enemy1Hp, 'enemy.oneHp'), button('强制结束战斗阶段', 'enemy.forceEnd'),
+      toggle('敌人 1 血', s.enemyOneHp, 'enemy.oneHp'), button('强制结束战斗阶段', 'enemy.forceEnd'),
       button('KillAll', 'enemy.killAll'), input('设置敌人血量', '100', 'enemy.setHp')),
     grid(s.dummyAlive.map((_, index) => dummy(s, index))),
     row(select('敌人标签', s.enemyTagOptions, s.enemyTagIndex, 'enemy.tag'), button('给所有敌人添加标签', 'enemy.applyTagAll'),

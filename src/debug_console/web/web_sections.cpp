@@ -43,7 +43,7 @@ std::string BuildWebEventSummary(const ConsoleState& state) {
 
 std::string BuildWebItemSummary(const ConsoleState& state) {
     if (!state.highlightedItem) return "请先在手机上拿起枪械或 Gene";
-    if (const auto* stored = state.highlightedItem->TryGet<StorageBoxItem>(); stored && stored->UnitState()) {
+    if (const StorageBoxItem* stored = GetInspectedStoredItem(state)) {
         const UnitReadViewPtr values = stored->UnitState()->CaptureReadView();
         return Format("储物箱 {0} / 耐久 {1}/{2} / 护甲 {3} / 魔力 {4}（箱内仅查看）", stored->ID(),
                       values->health, values->maximumHealth, values->armor, values->mana);

@@ -116,7 +116,7 @@ Members DescribeUnits(const ConsoleState& state) {
         {"lockCombatPhaseEnd", ConsoleSwitches::IsCombatPhaseEndLocked()},
         {"enemyInvincible", state.enemyInvincible},
         {"enemyMaxIntHp", state.enemyMaxIntHp},
-        {"enemy1Hp", state.enemy1Hp},
+        {"enemyOneHp", state.enemy1Hp},
         {"dummyAlive", ArrayOf(std::array{0, 1, 2}, [&](int slot) { return IsDummyAlive(state, slot); })},
         {"dummyLockStates", ArrayOf(state.dummies, &DummySlot::isLocked)},
         {"dummyTypeIndices", ArrayOf(options.dummyEnemyTypeIndices)},
@@ -160,8 +160,8 @@ Members DescribeSpawner(const ConsoleState& state) {
         {"obstacleSpawnCount", state.obstacleSpawnCountStr},
         {"commandEnemyTagIndex", options.commandEnemyTagIndex},
         {"selectedTower", BuildWebTowerState(GetInspectedTower(state))},
-        {"towerInspectorPropertyComboIndex", state.towerInspectorPropertyComboIndex},
-        {"towerInspectorBonusComboIndex", state.towerInspectorBonusComboIndex},
+        {"towerInspectorPropertyIndex", state.towerInspectorPropertyComboIndex},
+        {"towerInspectorBonusIndex", state.towerInspectorBonusComboIndex},
         {"towerInspectorBonusValue", state.towerBonusValueStr},
     };
 }

@@ -166,6 +166,22 @@ TEST_F(WebServer, RefusesTooManyAndTellsThoseWhoWaitWhenItStops) {
 
 // ---- with the game
 
+// Scripts that watch a running game read these.
+constexpr std::string_view kStateMembers =
+    "sections serverRunning serverPort serverUrls gameState gameMode gameModes gameModeIndex "
+    "difficultyIndex difficultyOptions cameraScale timeScale showPerfOverlay hideAllGameUi "
+    "nextLevelState coin currency saveOptions saveIndex buildCode itemTags duplicateItemEnabled "
+    "basementInvincible towerAndGeneInvincible currentPlayerTowerWeapon playerTowerTagIndex "
+    "playerTowerIndex playerTowerOptions fixDummyPosition lockCombatPhaseEnd enemyInvincible "
+    "enemyMaxIntHp enemyOneHp dummyAlive dummyLockStates dummyTypeIndices enemyOptions "
+    "enemyTagIndex enemyTagOptions showEnemyHp showEnemyAtk showEnemyMoveSpeed showEnemyAtkRange "
+    "showTowerDmg showTowerRoundDmg showTowerRoundAndTotalDmg towerInspector towerTagIndex "
+    "towerOptions towerIndex geneTagIndex geneOptions geneIndex skillTagIndex skillOptions "
+    "skillIndex tokenOptions tokenIndex chestSkillIndex0 chestSkillIndex1 chestSkillIndex2 "
+    "obstacleCount obstacleRuleEmptyCount obstacleRuleUnlockCount obstacleOptions obstacleIndex "
+    "obstacleSpawnCount commandEnemyTagIndex selectedTower towerInspectorPropertyIndex "
+    "towerInspectorBonusIndex towerInspectorBonusValue";
+
 class WebService : public ConsoleFixture {
 protected:
     void SetUp() override {
@@ -190,7 +206,9 @@ TEST_F(WebService, ACommandIsAnsweredWithTheStateAfterIt) {
     const JsonValue reply = ParseJson(body);
     EXPECT_EQ(reply.Find("message")->AsText(), "已执行: game.setCoins");
     const JsonValue& state = *reply.Find("state");
-    EXPECT_EQ(state.Members().size(), 72u);
+    std::vector<std::string> members;
+    for (const JsonMember& member : state.Members()) members.emplace_back(member.name);
+    EXPECT_EQ(Join(members, " "), kStateMembers);
     EXPECT_EQ(state.Find("sections")->Items().size(), 16u);
     EXPECT_EQ(state.Find("coin")->AsInt32(), 42);
     EXPECT_EQ(state.Find("gameState")->AsText(), "Shop");
@@ -204,6 +222,17 @@ TEST_F(WebService, ACommandIsAnsweredWithTheStateAfterIt) {
     ASSERT_EQ(properties.size(), 6u);
     EXPECT_EQ(properties[0].Find("addBonus")->AsFloat(), 5);
     EXPECT_EQ(properties[0].Find("realValue")->AsFloat(), tower.ReadPropertyValue(EUnitProperty::Atk));
+}
+
+TEST_F(WebService, ACommandMayTakeTheInspectedUnitAway) {
+    State().showMenu = State().itemInspector = true;
+    const auto replaceBoard = [&](SceneObject& inspected) {
+        State().highlightedItem = inspected;
+        State().buildCode = BuildTransferService::ExportCurrentBuildToCode();
+        EXPECT_EQ(Ask(CommandRequest(R"({"command":"build.import"})")).first, "200");
+    };
+    replaceBoard(PutTower(*this, "T_Pistol", {1, 1}).Object());
+    replaceBoard(StorageBoxController::Instance()->StoreNew("T_Pistol")->Object());
 }
 
 TEST_F(WebService, BadAndForeignRequestsAreRefusedAndChangeNothing) {
