@@ -10,9 +10,11 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
+#include "run/loop/level_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -130,6 +132,18 @@ TEST_F(EnemyActs, TheBowHeroShootsAFan) {
     EXPECT_LT(Dot(arrows.front()->Motion.Direction, arrows.back()->Motion.Direction), 0.99f);
     Run(0.2);
     SavePicture("bow_hero");
+}
+
+TEST_F(EnemyActs, ArrowsOfAFightThatIsWonHitNobody) {
+    EnemyBase& hero = PutEnemy(*this, "B_BowHero", {4, 0});
+    const std::vector<BulletRuntime*>& arrows = Find<BulletWorldDriver>().ActiveBullets();
+    ASSERT_TRUE(RunUntil([&] { return !arrows.empty(); }));
+    Dragon().SetHp(1);
+    hero.Recycle();
+    WinFight(*this);
+    Run(2);
+    EXPECT_EQ(Dragon().Hp(), 1);
+    EXPECT_EQ(LevelManager::CurrentState(), LevelState::Loot);
 }
 
 TEST_F(EnemyActs, HeroesHeartenThoseBesideThemUntilTheyFall) {

@@ -2,8 +2,11 @@
 
 #include "combat/statuses/status_runtime_service.h"
 #include "engine/registry/register.h"
+#include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
+#include "field/bullets/bullet_world_driver.h"
 #include "field/entities/tower_base.h"
+#include "run/loop/level_manager.h"
 
 namespace game {
 
@@ -14,6 +17,22 @@ void EnemyDisableProjectileEffect::OnHit(BulletRuntime& /*bullet*/, const Bullet
     TowerBase* tower = hit.TargetObject ? hit.TargetObject->TryGetAbove<TowerBase>() : nullptr;
     if (tower && tower->StatusRuntime())
         tower->StatusRuntime()->ApplyDisabledItem(&tower->Object(), duration_);
+}
+
+void EnemyBulletManager::OnEnable() {
+    LevelManager::OnSwitchLevelState.Add(this, &EnemyBulletManager::HandleLevelState);
+}
+
+void EnemyBulletManager::OnDisable() {
+    LevelManager::OnSwitchLevelState.Remove(this, &EnemyBulletManager::HandleLevelState);
+}
+
+// The last enemy's arrow would otherwise take a unit, or the dragon, from a player who has won the fight.
+void EnemyBulletManager::HandleLevelState(LevelState state) {
+    const BulletWorldDriver* driver = BulletWorldDriver::Instance();
+    if (state == LevelState::Combat || !driver) return;
+    for (BulletRuntime* bullet : std::vector(driver->ActiveBullets()))
+        if (bullet->Refs.StandPoint == UnitStandPoint::Monster) BulletWorldDriver::RequestEnd(bullet);
 }
 
 void EnemyBulletManager::SpawnBullet(SceneObject* prefab, Vector3 position, BulletInfo info,

@@ -12,6 +12,8 @@ class Sprite;
 
 namespace game {
 
+enum class LevelState : std::int32_t;
+
 // Rides on an enemy's bullet, and stops the automatic attacks of the tower that it hits for some seconds.
 class EnemyDisableProjectileEffect : public IBulletRuntimeEffect {
 public:
@@ -22,13 +24,19 @@ private:
     float duration_;
 };
 
-// Fires the bullets of enemies.
+// Fires the bullets of enemies, and takes those away that are still on their way when a fight ends.
 class EnemyBulletManager : public Singleton<EnemyBulletManager> {
 public:
     // Without a direction the bullet flies at its target, or to the right.
     void SpawnBullet(SceneObject* prefab, Vector3 position, BulletInfo info, SceneObject* target,
                      std::optional<Vector2> direction = {}, Sprite* sprite = nullptr,
                      float disableDuration = 0);
+
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    void HandleLevelState(LevelState state);
 };
 
 }  // namespace game
