@@ -100,8 +100,10 @@ TEST_F(ConsoleWindow, OpensOnItsKeysAndStaysThroughTheScenes) {
     EXPECT_LE(window.YMax(), VeskContext::Current().ScreenSize.y);
     Click(At(window.XMax() - 13, window.y + 13));
     EXPECT_THAT(Controls(), IsEmpty());
+    Post("game.timeScale", {.value = 3});
 
     ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    EXPECT_EQ(State().timeScale, World().Clock().TimeScale());
     PressKey(key::kMouse3);
     EXPECT_THAT(Controls(), Contains(Field(&Control::label, "敌人1血")));
     EXPECT_EQ(World().FindAll<DbgHelperVesk>().size(), 1u);

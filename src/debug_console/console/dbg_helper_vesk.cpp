@@ -50,6 +50,8 @@ void DbgHelperVesk::OnEnable() {
         state_.currentPlayerTowerWeaponId.clear();
         const auto* camera = CameraController::TryGetExisting();
         state_.camScale = camera ? camera->DebugZoomScale() : 1;
+        // Each scene begins at the usual speed.
+        state_.timeScale = 1;
     });
 }
 
