@@ -44,12 +44,12 @@ UnitLineagePtr LineageOf(const Component& main, const Component& sub) {
     return UnitLineage::Create(UnitCreationKind::Combination, {mainId, subId});
 }
 
-void RecordCombination(const JsonValue& ingredients, const Component& result, std::string_view destination,
+void RecordCombination(const JsonValue& ingredients, const JsonValue& result, std::string_view destination,
                        JsonMember preservation) {
     GameTelemetry::Record("combination_committed", [&] {
         return JsonValue(JsonValue::Object{{"transaction_id", GameTelemetry::NewTransactionId()},
                                            {"ingredients", ingredients},
-                                           {"result", GameTelemetry::DescribeUnit(&result)},
+                                           {"result", result},
                                            {"destination", destination},
                                            preservation});
     });
@@ -206,6 +206,8 @@ bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit
 
     auto transition = StorageBoxController::Instance()->BeginUnitTransition();
     const PreparedResult result = PrepareFieldResult(recipe->targetID, *main, *sub, lineage);
+    // The hand takes it through the storage box, which gives its identity to another object.
+    const JsonValue product = GameTelemetry::DescribeUnit(result.unit);
     const Vector2 place = result.unit->GetPosition();
 
     CombatCleanupBatch commit;
@@ -220,7 +222,7 @@ bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit
     if (unit_moves::RejectIfFailed(commit)) return true;
     transition.Dispose();
 
-    RecordCombination(ingredients, *result.unit, "field", {"preservation_coverage", "unavailable"});
+    RecordCombination(ingredients, product, "field", {"preservation_coverage", "unavailable"});
     CombatCleanupBatch announcement;
     announcement.Run([&] { SpawnManager::Instance()->PublishPreparedSpawn(result.entity); });
     if (auto* particles = ParticleManager::TryGetExisting())
@@ -336,7 +338,7 @@ void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, Storag
     transition.Dispose();
 
     RecordCombination(
-        ingredients, result, "storage",
+        ingredients, GameTelemetry::DescribeUnit(&result), "storage",
         {"preserved_ingredient", preserved ? GameTelemetry::DescribeUnit(preserved) : JsonValue()});
     constexpr float kPopSpreadDegrees = 30;
     CombatCleanupBatch announcement;

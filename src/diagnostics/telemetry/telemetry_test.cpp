@@ -10,6 +10,7 @@
 #include "engine/storage/preferences.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
@@ -25,6 +26,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <thread>
 
@@ -262,6 +264,23 @@ TEST_F(JournalEvents, ChoicesAndSnapshotsTellWhatThePlayerHad) {
     const auto moving = StorageBoxController::Instance()->BeginUnitTransition();
     recorder.PhaseEntered(LevelState::Shop, 0);
     EXPECT_EQ(events.Take().back(), "snapshot_unavailable shop_entered");
+}
+
+TEST_F(JournalEvents, ACombinationNamesTheUnitItMade) {
+    StartOnOpenBoard(*this);
+    GameTelemetry::SetReceiver(&recorder);
+    recorder.BeginRun("run");
+    PutUnit(*this, "T_GrenadeLauncher", {1, 1});
+    Find<CoinManager>().SetCoin(50);
+    BuyOnto(*this, "T_GrenadeLauncher", Board().GridPosToWorldPos({1, 1}));
+    Run(1);
+    const auto combinations = events.Payloads("combination_committed");
+    ASSERT_EQ(combinations.size(), 1u);
+    const JsonValue& result = *combinations[0].Find("result");
+    const auto towers = World().FindAll<TowerBase>();
+    const auto made = std::ranges::find(towers, TextAt(result, "content_id"), &TowerBase::ContentId);
+    ASSERT_NE(made, towers.end()) << WriteJson(result);
+    EXPECT_EQ(TextAt(result, "logical_unit_id"), (*made)->UnitState()->Id().ToString());
 }
 
 TEST_F(JournalEvents, TheHitThatClearsAWaveIsInItsLedger) {
