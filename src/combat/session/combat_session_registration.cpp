@@ -30,7 +30,7 @@ bool NeedsUnitState(EntityWithData& host, EntityHandle entity) {
 void ApplySpawnInputs(EnemyBase& enemy, UnitState& state, std::int64_t maximumHealth) {
     const float speedFactor = enemy.RuntimeEnemySpeedFactor();
     state.SetRuntimeMaximumHealth(maximumHealth, "Enemy.MaximumHealth",
-                                  enemy.HealthInitialization().CaptureInputs(state, true));
+                                  enemy.HealthInitialization().CaptureInputs(state, false));
     state.SetStrategyPercentInput(EUnitProperty::AttackSpeed, speedFactor * 100, "Enemy.Spawn.AttackSpeed");
     state.SetRuntimeAttributeInput(EUnitProperty::MoveSpeed, EPropertyBonusType::BaseValue,
                                    enemy.Data()->MoveSpeed * speedFactor, "Enemy.Spawn.MoveSpeed");
