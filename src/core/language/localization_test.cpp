@@ -64,6 +64,18 @@ TEST_F(LocalizationTest, ALockedLanguageHasNoSubstitute) {
     }
 }
 
+TEST_F(LocalizationTest, TheReviewedVariantStartsInChinese) {
+    Load<ContentVariantProfile>(ContentVariantProfile::ResourcePath)->mode =
+        ContentVariantMode::MainlandReviewed;
+    Language language;
+    ContentVariantLocalization::Start();
+    ASSERT_NE(language.Selected(), nullptr);
+    EXPECT_EQ(language.Selected()->code, "zh-Hans-x-reviewed");
+    const std::string text = LocalizationKit::GetLocalizedTextOrOriginal("Tower", "T_Pistol_Name");
+    EXPECT_EQ(text, language.Text("Tower", "T_Pistol_Name", {}, language.FindLocale("zh-Hans")));
+    EXPECT_NE(text, language.Text("Tower", "T_Pistol_Name", {}, language.FindLocale("en")));
+}
+
 TEST_F(LocalizationTest, ThePlayersChoiceIsRemembered) {
     Language language;
     ContentVariantLocalization::ApplyPlayerLanguage(language.FindLocale("zh-Hans"));

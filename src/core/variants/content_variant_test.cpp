@@ -23,7 +23,7 @@ struct ContentVariantTest : testing::Test {
         profile.mode = before.first;
         profile.fixedLocaleCode = before.second;
         profile.spriteOverrides.clear();
-        profile.disabledEffectKeys.clear();
+        profile.disabledEffectKeys = effects;
         ContentVariantRuntime::Reset();
     }
     void ExpectFailure(const char* message) const {
@@ -36,6 +36,7 @@ struct ContentVariantTest : testing::Test {
     }
     ContentVariantProfile& profile;
     std::pair<ContentVariantMode, std::string> before;
+    const std::vector<std::string> effects{profile.disabledEffectKeys};
     Sprite a{"a", nullptr, {.rect = {0, 0, 1, 1}}}, b{"b", nullptr, {.rect = {0, 0, 1, 1}}};
 };
 

@@ -91,9 +91,15 @@ void Language::Select(const Locale* locale) {
 
 const Language::Tables& Language::TablesOf(const Locale& locale) const {
     if (const Tables* loaded = loaded_.Find(locale.code)) return *loaded;
+    const ContentFiles& files = FilesOf(files_);
+    const auto folderOf = [](const Locale& owner) { return std::string(kFolder) + "/" + owner.code; };
+    // A locale without any texts of its own has those of its fallback.
+    const Locale* owner = &locale;
+    for (int i = 0; i < kMostFallbacks && files.FindBelow(folderOf(*owner), "json").empty(); ++i)
+        if (const Locale* fallback = FallbackOf(*owner)) owner = fallback;
     Tables tables;
-    const std::string folder = std::string(kFolder) + "/" + locale.code;
-    for (const ContentFile* file : FilesOf(files_).FindBelow(folder, "json")) {
+    const std::string folder = folderOf(*owner);
+    for (const ContentFile* file : files.FindBelow(folder, "json")) {
         try {
             const ContentText text(*file);
             Table& table = tables[file->path.substr(folder.size() + 1)];

@@ -16,7 +16,8 @@ using State = TextEntry::State;
 struct LanguageTest : testing::Test {
     LanguageTest() {
         Write("locales", R"([{"code": "en", "name": "English", "language": "en"},
-                             {"code": "zh-Hans", "name": "简体中文", "language": "zh", "fallback": "en"}])");
+                             {"code": "zh-Hans", "name": "简体中文", "language": "zh", "fallback": "en"},
+                             {"code": "zh-Hans-x-plain", "language": "zh", "fallback": "zh-Hans"}])");
         Write("en/Tower",
               R"({"A_Name": "Popper", "B_Name": "Wall", "Count": "{0} shots, {1:D2}", "Empty": ""})");
         Write("zh-Hans/Tower", R"({"A_Name": "啪啪枪", "Count": "{0} 发"})");
@@ -53,6 +54,13 @@ TEST_F(LanguageTest, LooksUpInTheSelectedLocaleAndItsFallbacks) {
     Select("en");
     EXPECT_EQ(language->Find("Tower", "Empty").state, State::EmptyValue);
     EXPECT_EQ(language->Find("Tower", "A_Name").text, "Popper");
+}
+
+TEST_F(LanguageTest, ALocaleWithoutTextsHasThoseOfItsFallback) {
+    Select("zh-Hans-x-plain");
+    EXPECT_EQ(language->Find("Tower", "A_Name").text, "啪啪枪");
+    EXPECT_EQ(language->Find("Tower", "B_Name").state, State::NoEntry);
+    EXPECT_EQ(language->Text("Tower", "B_Name"), "Wall");
 }
 
 TEST_F(LanguageTest, FillsArgumentsAndTellsOnceWhenTheyDoNotFit) {

@@ -1,6 +1,10 @@
 #include "core/language/content_variant_localization.h"
+#include "core/variants/content_variant.h"
 #include "engine/base/date_time.h"
+#include "engine/content/assets.h"
 #include "engine/language/language.h"
+#include "engine/render/particle_system.h"
+#include "run/loop/transition_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_run.h"
 #include "ui/front_end/title/letter.h"
@@ -34,6 +38,30 @@ TEST_F(Title, TheLogoLandsOnWhatStandsBelowIt) {
     EXPECT_EQ(StateOf("Knight"), MainMenuEnemyState::Dead);
     EXPECT_EQ(StateOf("Common"), MainMenuEnemyState::Panicked);
     EXPECT_NE(TryFind("Backdrop/Night"), nullptr);
+}
+
+// The letters strike the onlooker below them; the reviewed variant shows neither stain nor burst.
+TEST_F(Title, TheReviewedVariantShowsADeathWithoutItsEffects) {
+    // Agrees to the terms, which hold the letters back.
+    StartAtTitle(*this);
+    auto& mode = Load<ContentVariantProfile>(ContentVariantProfile::ResourcePath)->mode;
+    for (const bool isReviewed : {false, true}) {
+        mode = isReviewed ? ContentVariantMode::MainlandReviewed : ContentVariantMode::Standard;
+        ContentVariantRuntime::Reset();
+        Start({.scene = ""});
+        WaitForScene(*this, TransitionManager::Instance()->menuIndex);
+        const auto& burst = Find("Onlookers/Knight/Death").Get<ParticleSystem>();
+        bool hasBurst = false;
+        for (int i = 0; i < 240; ++i) {
+            Step();
+            hasBurst |= burst.LiveCount() > 0;
+        }
+        EXPECT_EQ(StateOf("Knight"), MainMenuEnemyState::Dead);
+        EXPECT_EQ(TryFind("Onlookers/Knight/BodyHolder"), nullptr);
+        EXPECT_EQ(hasBurst, !isReviewed);
+    }
+    mode = ContentVariantMode::Standard;
+    ContentVariantRuntime::Reset();
 }
 
 TEST_F(Title, AnotherLanguageDropsItsOwnLogo) {
