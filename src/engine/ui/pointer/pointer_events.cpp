@@ -241,7 +241,7 @@ void PointerEvents::Press(Pointer& pointer) {
         SceneObject* selectable = HandlerAbove<SelectHandler>(target);
         if (const auto* widget = selectable ? selectable->TryGet<Selectable>() : nullptr)
             if (!widget->IsInteractable()) selectable = nullptr;
-        Select(selectable);
+        Choose(selectable, true);
     }
 
     const Ref<SceneObject> clickable = HandlerAbove<PointerClickHandler>(target);
@@ -297,6 +297,11 @@ SceneObject* PointerEvents::Selected() const {
 }
 
 void PointerEvents::Select(SceneObject* object) {
+    Choose(object, false);
+}
+
+void PointerEvents::Choose(SceneObject* object, bool isByPress) {
+    isSelectedByPress_ = isByPress;
     const Ref<SceneObject> before = selected_;
     if (before == object) return;
     selected_ = object;

@@ -38,6 +38,8 @@ public:
     SceneObject* Selected() const;
     // Null clears it.
     void Select(SceneObject* object);
+    // Whoever was just pressed knows what is selected, and needs no look to be told.
+    bool IsSelectedByPress() const { return isSelectedByPress_; }
     // It was switched off: no more selected, and hovered anew when it comes back under the pointer.
     void Forget(SceneObject& object);
 
@@ -67,6 +69,7 @@ private:
     void Release(Pointer& pointer);
     void Drag(Pointer& pointer);
     void Submit(const Input& input);
+    void Choose(SceneObject* object, bool isByPress);
 
     template <class Handler>
     SceneObject* HandlerAbove(SceneObject* object) const;
@@ -79,6 +82,7 @@ private:
     std::vector<PointerHit> hits_;
     std::vector<Ref<SceneObject>> line_, leaving_, entering_;
     Ref<SceneObject> selected_;
+    bool isSelectedByPress_ = false;
     // A finger was the last to move: the mouse, which may be no more than its shadow, hovers nothing.
     bool isMouseAsleep_ = false;
     Vector2 mousePosition_;

@@ -50,7 +50,7 @@ void Selectable::SetSprites(const LookSprites& sprites) {
 WidgetLook Selectable::Look() const {
     if (!IsInteractable()) return WidgetLook::Disabled;
     if (isPressed_) return WidgetLook::Pressed;
-    if (isSelected_) return WidgetLook::Selected;
+    if (isSelected_ && !World().Module<PointerEvents>().IsSelectedByPress()) return WidgetLook::Selected;
     return isHovered_ ? WidgetLook::Highlighted : WidgetLook::Normal;
 }
 
@@ -79,6 +79,7 @@ void Selectable::ShowLook(WidgetLook look, bool instantly) {
 
 void Selectable::Select() {
     World().Module<PointerEvents>().Select(&Object());
+    RefreshLook();
 }
 
 void Selectable::OnPointerEnter(PointerEvent*) {

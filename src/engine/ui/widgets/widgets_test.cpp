@@ -36,6 +36,11 @@ TEST_F(WidgetTest, ButtonShowsTheFirstLookThatHolds) {
     Press();
     EXPECT_EQ(button.Look(), WidgetLook::Pressed);
     Release();
+    EXPECT_EQ(button.Look(), WidgetLook::Highlighted);
+    MoveTo({150, 150});
+    EXPECT_EQ(button.Look(), WidgetLook::Normal);
+    EXPECT_TRUE(button.IsSelected());
+    button.Select();
     EXPECT_EQ(button.Look(), WidgetLook::Selected);
     auto& group = canvas_.Add<CanvasGroup>();
     group.SetInteractable(false);
