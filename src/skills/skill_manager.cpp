@@ -121,9 +121,9 @@ void SkillManager::OnUpdate() {
         if (roster == roster_ || FindSkill(skill->SkillData()) == skill.get())
             RunEveryFrame(*skill, [&] { skill->LogicUpdate(); });
     SkillBondRuntimeService::LogicUpdate();
-    // The space bar also presses the button that was clicked last. In a fight it is the skill's alone.
-    if (NewMetaSkillHelpers::IsInCombat() && !GameplayInputGate::IsLocked())
-        World().Module<PointerEvents>().Select(nullptr);
+    // The space bar also presses the button that was clicked last, which may cost coins. Outside the windows
+    // it is the skill's alone.
+    if (!GameplayInputGate::IsLocked()) World().Module<PointerEvents>().Select(nullptr);
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (keys && keys->GetKeyDown(EKeyBoardType::ActiveSkill)) TryExecuteManualSkill();
 }

@@ -2,6 +2,7 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/progress_bar.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
@@ -132,11 +133,20 @@ TEST_F(Hud, TheSpeedButtonSwitchesTheSpeedAndExplainsItself) {
     EXPECT_FALSE(hint.body->IsActive());
 }
 
-TEST_F(Hud, TheSkillKeyDoesNotPressTheButtonThatWasClickedLast) {
+TEST_F(Hud, TheSkillKeyDoesNotPressTheButtonThatWasClickedLastNorDoesThatStayLit) {
+    const auto check = [this] {
+        const auto& button = Find<SwitchSpeedButton>();
+        Click(button);
+        const float speed = Find<TimeManager>().GameSpeed();
+        PressKey(key::kSpace);
+        EXPECT_EQ(Find<TimeManager>().GameSpeed(), speed);
+        MoveTo(AimAtCell({8, 1}));
+        EXPECT_EQ(button.Get<Button>().Look(), WidgetLook::Normal);
+    };
+    StartAtFirstShop(*this);
+    check();
     StartEmptyFight(*this);
-    Click(Find<SwitchSpeedButton>());
-    PressKey(key::kSpace);
-    EXPECT_EQ(Find<TimeManager>().GameSpeed(), SwitchSpeedButton::kFastSpeed);
+    check();
 }
 
 TEST_F(Hud, ASpeechBubbleNeverCoversTheDragonOrHisBar) {
