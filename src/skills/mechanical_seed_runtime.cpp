@@ -160,7 +160,7 @@ void MechanicalSeedRuntime::OnDisable() {
 
 void MechanicalSeedRuntime::EndMaturation() {
     _isMaturing = false;
-    GameplayInputGate::UnlockAll(this);
+    GameplayInputGate::Unlock(this);
 }
 
 // The shop of a continued run has been counted before it was saved.
@@ -173,7 +173,7 @@ void MechanicalSeedRuntime::OnShopEntered() {
 
 Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRound) {
     _isMaturing = true;
-    GameplayInputGate::LockAll(this);
+    GameplayInputGate::Lock(this);
     // However this ends, the run must not stay locked.
     const ScopeExit unlock([this] { EndMaturation(); });
     while (SaveManager::IsRunBeingRestored()) co_await NextFrame();
