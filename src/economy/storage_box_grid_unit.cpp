@@ -143,6 +143,8 @@ void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
     if (!hand || hand->HasSelectedUnit()) return;
     isPicked = true;
     isClickFollowMode = clickFollowMode;
+    // The release of the click that picks it must not drop it again.
+    if (clickFollowMode) _clickPickEnterFrame = Clock().Frame();
     ClampRotation();
     if (RotationLockedGridUnitHelper::IsRotationLockedUnitId(ID())) {
         Item().ResetVelocity();

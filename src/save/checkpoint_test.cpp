@@ -5,6 +5,7 @@
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
 #include "engine/base/json.h"
 #include "engine/base/log.h"
 #include "engine/base/scope_exit.h"
@@ -19,6 +20,7 @@
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
 #include "field/obstacles/obstacle_save_data.h"
 #include "field/obstacles/obstacle_spawner.h"
@@ -235,6 +237,25 @@ TEST_F(Checkpoint, TheDragonKeepsNoLinkThatContinuingWouldLose) {
     Hurt(connector, 1000);
     Run(1);
     ExpectTheSameAfterContinuing();
+}
+
+// The way out of a run leads through a window, in which nothing can be dropped.
+TEST_F(Checkpoint, WhatWasInTheHandIsWhereItWasPicked) {
+    const auto leaveWithInHand = [this](const Aim& unit) {
+        Click(unit);
+        ASSERT_TRUE(GridUnitPlaceHolder::Instance()->IsHoldingUnit());
+        SaveAndDescribeRun();
+        QuitAndContinue();
+    };
+    StartOnOpenBoard(*this);
+    ASSERT_NO_FATAL_FAILURE(leaveWithInHand(PutUnit(*this, "T_Pistol", kGun)));
+    EXPECT_EQ(TowerOn(kGun).ContentId(), "T_Pistol");
+
+    StartOnOpenBoard(*this);
+    StorageBoxController::Instance()->StoreNew("P_Spring");
+    Run(1);
+    ASSERT_NO_FATAL_FAILURE(leaveWithInHand(*StorageBoxController::Instance()->Items().front()));
+    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
 }
 
 TEST_F(Checkpoint, AGunThatGoesByItsArmorHasItsAttackBack) {

@@ -6,6 +6,7 @@
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/base/test_mode.h"
@@ -21,10 +22,12 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "field/grid/input/key_board_manager.h"
+#include "field/grid/input/mouse_input_manager.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
@@ -380,6 +383,47 @@ TEST_F(Dragging, AClickPicksAndTheNextOneSetsDown) {
     Step(2);
     EXPECT_FALSE(Hand().IsHoldingUnit());
     EXPECT_EQ(UnitOnCell({9, 5}), &unit);
+
+    StorageBoxController::Instance()->StoreNew("T_Pistol");
+    Run(1);
+    Click(*Stored().front());
+    ASSERT_EQ(Hand().SelectedUnit(), Stored().front()->GridUnit());
+    Click(AimAtCell({8, 2}));
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({8, 2})), "T_Pistol");
+    EXPECT_EQ(Stored().size(), 0u);
+}
+
+// The board, the tray and the counter lie under the windows.
+TEST_F(Dragging, AClickInAWindowDropsNothingThatIsInTheHand) {
+    StartOnOpenBoard(*this);
+    const Ref<GridUnit> unit = PutUnit(*this, "T_Pistol", {1, 1});
+    Click(*unit);
+    ASSERT_EQ(Hand().SelectedUnit(), unit.Get());
+    for (const int key : {static_cast<int>(key::kTab), static_cast<int>(key::kEscape)}) {
+        SCOPED_TRACE(key);
+        PressKey(key);
+        Run(0.6);
+        ASSERT_TRUE(GameplayInputGate::IsLocked());
+        Click(SellSlot());
+        Click(AimAtCell({8, 6}));
+        PressKey(key);
+        Run(0.6);
+        ASSERT_FALSE(GameplayInputGate::IsLocked());
+        ASSERT_TRUE(unit && Hand().SelectedUnit() == unit.Get());
+    }
+    Click(AimAtCell({8, 6}));
+    EXPECT_EQ(UnitOnCell({8, 6}), unit.Get());
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Dragging, ARunThatIsLeftWithAFullHandLeavesThePointerInOrder) {
+    StartOnOpenBoard(*this);
+    Click(PutUnit(*this, "T_Pistol", {1, 1}));
+    ASSERT_TRUE(Hand().IsHoldingUnit());
+    TransitionManager& scenes = *TransitionManager::Instance();
+    scenes.TransByIndex(scenes.campIndex);
+    ASSERT_TRUE(RunUntil([&] { return !LevelManager::TryGetExisting() && scenes.IsSceneRevealComplete(); }));
+    EXPECT_TRUE(MouseInputManager::Instance()->DragUnitInputEnabled());
 }
 
 TEST_F(Dragging, AHandThatMovesOnWithinTheFrameStillPicksAndDropsWhereItPressed) {

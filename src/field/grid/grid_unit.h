@@ -154,7 +154,10 @@ private:
     bool IsPlainUnit() const;
     bool ShowsLinksWhenHovered() const;
     float PointerTravel() const;
+    bool IsReleaseMeantForDrop();
 
+    // Since the unit was picked up, a press or a release has gone to a window.
+    bool _windowTookPointer = false;
     std::vector<Ref<LightCollider2D>> colliders_;
     Ref<SpriteRenderer> renderer_;
     Ref<GridCellsGroup> cellsGroup_;

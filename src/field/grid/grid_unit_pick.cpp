@@ -7,6 +7,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "field/obstacles/obstacle_placement_rules.h"
@@ -135,13 +136,25 @@ void GridUnit::OnOverlayMouseUp() {
 }
 
 void GridUnit::OnUpdate() {
-    if (!isPicked || !InputHelper::GetInputUp()) return;
+    if (!isPicked) _windowTookPointer = false;
+    if (!isPicked || !IsReleaseMeantForDrop()) return;
     if (isClickFollowMode) {
         // The release that picked the unit doesn't drop it.
         if (Clock().Frame() <= _clickPickEnterFrame) return;
         SetGlobalSuppressClickPick();
     }
     Place();
+}
+
+// The board, the tray and the counter lie under the windows: a click there must not drop or sell what is in
+// the hand, nor must the click that closes one.
+bool GridUnit::IsReleaseMeantForDrop() {
+    if (GameplayInputGate::IsActionLocked()) {
+        _windowTookPointer |= InputHelper::GetInputDown() || InputHelper::GetInputUp();
+        return false;
+    }
+    if (InputHelper::GetInputDown()) _windowTookPointer = false;
+    return InputHelper::GetInputUp() && !_windowTookPointer;
 }
 
 void GridUnit::Pick() {

@@ -101,6 +101,8 @@ void MouseInputManager::OnEndDragGridUnit(GridUnit*) {
     _dragUnitEnabled = true;
 }
 void MouseInputManager::OnAfterTransBeforeFade(std::int32_t) {
+    // A unit that was in the hand when the player left is gone, and its drag has never ended.
+    _dragUnitEnabled = true;
     Register();
 }
 
