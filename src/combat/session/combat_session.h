@@ -128,7 +128,7 @@ public:
     std::int32_t ResolveManablightProjectilePoisonStack(SceneObject* source, std::int32_t baseStack) const;
     std::int32_t ResolveDynamicGeneProjectileStacks(SceneObject* source, TowerBase* tower) const;
     void ReflectDamageLifecyclePoison(EnemyBase* enemy, TowerBase* tower, SceneObject* owner);
-    // The handler hears the unit, its old and its new mana.
+    // The handler hears the unit, what it gained or lost, and its mana now.
     [[nodiscard]] Subscription SubscribeManaDelta(
         std::function<void(SceneObject*, std::int32_t, std::int32_t)> handler);
 

@@ -23,12 +23,7 @@ public:
     const SessionHook::IsActive isCombatPhaseActive = [&s = s] { return s.combatPhaseActive_; };
     const SessionHook::AbilitySystemOf ensureAbilitySystem =
         std::bind_front(&CombatSession::EnsureSessionAbilitySystem, &s);
-    const SessionHook::EntityOf ensureEntity = std::bind_front(&CombatSession::EnsureSessionEntity, &s);
-    const SessionHook::IsCurrentEntity isCurrent = std::bind_front(&CombatSession::IsCurrentEntity, &s);
-    const SessionHook::SourceTypeOf sourceType =
-        std::bind_front(&PoisonGameplayService::GetSourceTypeId, s.poisonService_);
     const SessionHook::RegisterEnemy registerEnemy = std::bind_front(&CombatSession::RegisterEnemy, &s);
-    const SessionHook::GetLevelManager levelManager = [] { return LevelManager::TryGetExisting(); };
 
     // For a hook whose answer is its type's default, or nothing at all, unless the session is active.
     template <class Function>

@@ -201,6 +201,7 @@ protected:
             leave(unit);
             Step(4);
             EXPECT_EQ(ThoseThatKnow(objectId, entity), "");
+            Session().World()->Validate();
             // What came of it goes too.
             for (GridUnit* left : World().FindAll<GridUnit>())
                 if (left->TryGet<FieldItem>() && left != &DragonUnit() && left != UnitOnCell({0, 0}) &&
@@ -291,6 +292,30 @@ TEST_F(SessionInPlay, AMechanismThatAlwaysFailsIsLoggedOnceAndStarvesNobody) {
     // A second error in the log would fail the test.
     Step(4);
     EXPECT_EQ(sound.ticks, 5);
+}
+
+// Effects, their modifiers, tags, sources and schedules come and go with each hit, and with each death.
+TEST_F(SessionInPlay, AFightLeavesAllTablesOfTheAbilitySystemInOrder) {
+    StartOnOpenBoard(*this);
+    int x = 0;
+    for (const char* gun : {"T_PoisonGun", "T_IceShooter", "T_FrostVenomInjector", "T_Pistol"})
+        PutUnit(*this, gun, {3 * x++, 0});
+    StartFight(*this);
+    const GameplayTagId inCombat = Session().Content().statusDefinitions.CombatPhaseTag;
+    std::int32_t mostEffects = 0;
+    for (int frame = 0; frame < 600; ++frame) {
+        if (frame % 60 == 0) SpawnNearDragon();
+        Step();
+        GameplayAbilitySystemWorld& world = *Session().World();
+        ASSERT_TRUE(world.IsAtSafePoint());
+        ASSERT_NO_THROW(world.Validate());
+        world.Entities().ForEachActive([&](const AbilitySystemComponent& unit) {
+            if (!unit.IsOperational() || !Session().EntityMap()->TryGetObject(unit.Owner())) return;
+            mostEffects = std::max(mostEffects, unit.ActiveEffectCount());
+            ASSERT_EQ(unit.GetLooseTagCount(inCombat), 1) << "frame " << frame;
+        });
+    }
+    EXPECT_GT(mostEffects, 0);
 }
 
 TEST_F(SessionInPlay, TheCombatPhaseFollowsTheLevel) {
