@@ -279,6 +279,10 @@ TEST_F(ConsoleWindow, TheOlderOneOpensAtThePointerAndWorks) {
     EXPECT_EQ(tower->ReadAttributeInput(EUnitProperty::AttackRange, EPropertyBonusType::BaseValue), 0);
     Press("Spawner");
     SavePicture("older_window_spawner");
+
+    state.timeScale = 3;
+    ChangeScene(*this, TransitionManager::Instance()->campIndex);
+    EXPECT_EQ(state.timeScale, World().Clock().TimeScale());
 }
 
 TEST_F(ConsoleWindow, HitsAreLoggedAndCollidersOutlined) {

@@ -44,15 +44,7 @@ void DbgHelperVesk::OnEnable() {
         [this](GridUnit* unit) { GridUnit_OnPicked(unit); });
     subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
         [this](LevelState level) { LevelManager_OnSwitchLevelState(level); });
-    // The console outlives the scenes; what it holds of one of them doesn't.
-    subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) {
-        state_.activeDummyIndex = -1;
-        state_.currentPlayerTowerWeaponId.clear();
-        const auto* camera = CameraController::TryGetExisting();
-        state_.camScale = camera ? camera->DebugZoomScale() : 1;
-        // Each scene begins at the usual speed.
-        state_.timeScale = 1;
-    });
+    subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) { ForgetLastScene(state_); });
 }
 
 void DbgHelperVesk::GridUnit_OnPicked(GridUnit* unit) {

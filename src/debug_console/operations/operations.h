@@ -42,6 +42,8 @@ void ApplySelectedGameMode(ConsoleState& state);
 void ApplySelectedDifficulty(ConsoleState& state);
 void OpenTeleportDifficultyPanel();
 void LoadHistory(ConsoleState& state, int index);
+// The tools outlive the scenes; what they hold of one of them doesn't.
+void ForgetLastScene(ConsoleState& state);
 void ApplyCameraZoomScale(const ConsoleState& state);
 void ApplyTimeScale(const ConsoleState& state);
 // Counted from 1.

@@ -93,6 +93,15 @@ void LoadHistory(ConsoleState& state, int index) {
     saves.LoadLevel();
 }
 
+void ForgetLastScene(ConsoleState& state) {
+    state.activeDummyIndex = -1;
+    state.currentPlayerTowerWeaponId.clear();
+    const auto* camera = CameraController::TryGetExisting();
+    state.camScale = camera ? camera->DebugZoomScale() : 1;
+    // Each scene begins at the usual speed.
+    state.timeScale = 1;
+}
+
 void ApplyCameraZoomScale(const ConsoleState& state) {
     if (auto* rig = CameraController::TryGetExisting()) return rig->SetDebugZoomScale(state.camScale);
     for (VirtualCamera* camera : World::Current().FindAll<VirtualCamera>())

@@ -130,6 +130,7 @@ void DbgHelperWindow::OnEnable() {
     });
     subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
         [this](LevelState level) { state_.nextLevelStateText = EnumName(level); });
+    subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) { ForgetLastScene(state_); });
 }
 
 void DbgHelperWindow::OnDisable() {
