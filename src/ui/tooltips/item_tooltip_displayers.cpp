@@ -12,6 +12,7 @@
 #include "engine/ui/text/sprite_sheet.h"
 #include "engine/ui/widgets/progress_bar.h"
 #include "field/entities/base_register.h"
+#include "ui/recipe_help/recipe_rows.h"
 #include "ui/recipe_help/storage_recipe_button.h"
 #include "ui/tooltips/mechanism_explanations.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
@@ -153,7 +154,8 @@ void ItemTooltipDisplayer::RefreshHint(const ITooltipData& record, bool usesReci
     if (!desktopHideTipsVisible_) desktopHideTipsVisible_ = hideTipsBody.IsActiveSelf();
     const bool isOnField = currentUsageContext == TooltipUsageContext::Field;
     if (usesRecipeButton) {
-        hideTipsBody.SetActive(isOnField && (record.ID.starts_with("T_") || record.ID.starts_with("P_")));
+        // Nobody is sent to look for the recipes of the dragon, or of an item that has none.
+        hideTipsBody.SetActive(isOnField && !BuildRecipeRows(record.ID).empty());
         hint->SetSheet(Load<SpriteSheet>("Sprite Assets/CheckRecipes"));
         Write(hint, "UI_Mobile", "Recipe_TapHint");
     } else {
@@ -177,6 +179,9 @@ void ItemTooltipDisplayer::SetTags(std::span<const EItemTag> tags) {
         if (auto* image = icon && itemTags[i] ? itemTags[i]->TryGetBelow<Image>(true) : nullptr)
             image->SetSprite(icon);
     }
+    // The line between rarity and families has nothing to part where there are none.
+    if (SceneObject* row = itemTags.empty() || !itemTags[0] ? nullptr : itemTags[0]->Parent())
+        SetShown(SiblingOf(*row, -1), !tags.empty());
 }
 
 void ItemTooltipDisplayer::SetRarity(std::int32_t rarity) {
