@@ -1,6 +1,7 @@
 #include "meta/unlocks/unlocker_item_list.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/black_board/unit_texts.h"
 #include "core/language/localization_kit.h"
 #include "core/logging/game_log.h"
 #include "engine/base/format.h"
@@ -165,6 +166,8 @@ void UnlockerItemList::RefreshDetails() {
     RefreshTagFilterVisuals();
     const UnlockerItem* item = SelectedItem();
     selectedNameText->SetText(item ? item->DisplayName() : "");
+    // Nobody should have to pay for a name alone.
+    selectedDescriptionText->SetText(item ? UnitTexts::Description(item->ID) : "");
     RefreshSelectedUnlockButton(item);
     // A new balance must not scroll the recipes back, or take a tooltip away.
     if (std::exchange(shownId_, SelectedId()) == SelectedId()) return;
