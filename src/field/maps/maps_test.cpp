@@ -8,6 +8,7 @@
 #include "field/maps/desert_mirage_tiles.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/maps/map_atmosphere.h"
+#include "field/maps/procedural_snow_weather.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "player/projector_phantom_controller.h"
 #include "run/loop/level_manager.h"
@@ -20,6 +21,7 @@
 #include "testing/play_units.h"
 
 #include <algorithm>
+#include <array>
 
 namespace game {
 namespace {
@@ -169,6 +171,23 @@ TEST_F(Maps, ADuskThatIsCalledOffEndsInDaylight) {
     sky.SwitchDayNight(true);
     Run(2.1);
     EXPECT_NEAR(sun.color.r * sun.intensity, day.r, 0.001);
+}
+
+TEST(SnowWeather, FlakesStaySpreadWhileTheViewZoomsIn) {
+    constexpr int kFlakes = 200, kColumns = 10;
+    Rect view{-10, -5, 20, 10};
+    std::vector<Vector2> flakes;
+    for (int i = 0; i < kFlakes; ++i)
+        flakes.push_back({view.x + view.width * (static_cast<float>(i) + 0.5f) / kFlakes, 0});
+    for (int frame = 0; frame < 60; ++frame) {
+        const Rect next{view.x + 0.07f, view.y + 0.02f, view.width - 0.1f, view.height - 0.05f};
+        for (Vector2& flake : flakes) flake = ProceduralSnowWeather::Carry(flake, view, next);
+        view = next;
+    }
+    std::array<int, kColumns> columns{};
+    for (const Vector2 flake : flakes)
+        ++columns[static_cast<std::size_t>((flake.x - view.x) / view.width * kColumns * 0.9999f)];
+    EXPECT_LT(std::ranges::max(columns), 2 * kFlakes / kColumns);
 }
 
 // For the eye: units, shots and numbers must stay readable in every land and light.

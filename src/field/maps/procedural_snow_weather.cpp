@@ -87,8 +87,15 @@ float Weather::Wrap(float value, float minimum, float length) {
     return minimum + Repeat(value - minimum, std::max(length, 0.01f));
 }
 
+Vector2 Weather::Carry(Vector2 place, const Rect& from, const Rect& to) {
+    const Vector2 growth{to.width / from.width, to.height / from.height};
+    const Vector2 stretched = from.Center() + (place - from.Center()) * growth;
+    return {Wrap(stretched.x, to.x, to.width), Wrap(stretched.y, to.y, to.height)};
+}
+
 void Weather::Seed(const Rect& area) {
     Random random(static_cast<std::uint64_t>(visualSeed));
+    snowfall = area;
     for (Flake& flake : flakes) {
         // Nearer flakes are larger, faster and brighter.
         const float nearness = random.Unit();
@@ -135,12 +142,12 @@ void Weather::MoveFlakes(const Rect& area, float seconds, float visibility) {
     std::size_t index = 0;
     for (Flake& flake : flakes) {
         const Vector2 velocity{wind + 0.16f * std::sin(1.3f * elapsed + flake.phase), -flake.speed};
-        const Vector2 moved = flake.position + velocity * seconds;
-        flake.position = {Wrap(moved.x, area.x, area.width), Wrap(moved.y, area.y, area.height)};
+        flake.position = Carry(flake.position + velocity * seconds, snowfall, area);
         snow->Quad(index++, flake.position, Vector2::One() * flake.size, 0,
                    {1, 1, 1, visibility * snowOpacity * flake.alpha});
     }
     snow->Upload();
+    snowfall = area;
 }
 
 void Weather::MoveMists(const Rect& area, float seconds, float visibility) {

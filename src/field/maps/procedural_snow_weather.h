@@ -43,6 +43,9 @@ public:
     // Patches of mist stand in two rows, each somewhere in the middle of its own cell.
     static Vector2 GetMistSeedUv(int index, int count, float jitterX, float jitterY);
     static float Wrap(float value, float minimum, float length);
+    // Where a flake goes when the view moves or zooms. Wrapping alone would let a zoom sweep the flakes
+    // together at the edges, from where they drift in as one column.
+    static Vector2 Carry(Vector2 place, const Rect& from, const Rect& to);
 
     void OnEnable() override;
     void OnLateUpdate() override;
@@ -64,6 +67,8 @@ private:
     void MoveMists(const Rect& area, float seconds, float visibility);
 
     std::vector<Flake> flakes;
+    // What the flakes are spread over.
+    Rect snowfall;
     std::vector<Mist> mists;
     std::unique_ptr<WeatherBatch> snow, fog;
     Ref<Camera> viewCamera;
