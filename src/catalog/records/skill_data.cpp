@@ -76,7 +76,7 @@ std::string SkillDataSO::FormatValue(float value, std::string_view format) {
     if (format == "percent") return Format("{0:F0}%", value * 100);
     const float whole = RoundHalfToEven(value);
     if (format == "int" || Approximately(value, whole)) return Format("{0:F0}", whole);
-    return Format("{0:0.##}", value);
+    return Format("{0:F2}", value);
 }
 
 }  // namespace game
