@@ -15,6 +15,7 @@
 #include "engine/base/test_mode.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
@@ -57,10 +58,14 @@ TEST_F(SessionInPlay, NothingOfASessionOutlivesItsScene) {
         }
         if (visit % 4 == 3) {
             bool isLeaving = false;
-            const Subscription hit = SpawnNearDragon().OnHPChanged.Subscribe([&](DamageInfo&) {
-                if (!isLeaving && BulletWorldDriver::Instance()->IsTicking())
-                    isLeaving = Scenes().TransByIndex(Scenes().campIndex);
-            });
+            // She aims at the nearest, and the dragon would not last until she turns to him.
+            const Vector2 princess = PlayerController::MainPlayer()->BodyPosition();
+            const Subscription hit = SpawnManager::Instance()
+                                         ->SpawnEnemy("Strong", {princess.x - 1.5f, princess.y, 0})
+                                         ->OnHPChanged.Subscribe([&](DamageInfo&) {
+                                             if (!isLeaving && BulletWorldDriver::Instance()->IsTicking())
+                                                 isLeaving = Scenes().TransByIndex(Scenes().campIndex);
+                                         });
             ASSERT_TRUE(RunUntil([&] { return isLeaving; }, 30));
             WaitForScene(*this, Scenes().campIndex);
         } else {
@@ -312,7 +317,9 @@ TEST_F(SessionInPlay, AFightLeavesAllTablesOfTheAbilitySystemInOrder) {
         world.Entities().ForEachActive([&](const AbilitySystemComponent& unit) {
             if (!unit.IsOperational() || !Session().EntityMap()->TryGetObject(unit.Owner())) return;
             mostEffects = std::max(mostEffects, unit.ActiveEffectCount());
-            ASSERT_EQ(unit.GetLooseTagCount(inCombat), 1) << "frame " << frame;
+            // The last of the wave may fall before the time is up.
+            ASSERT_EQ(unit.GetLooseTagCount(inCombat), Session().CombatPhaseActive() ? 1 : 0)
+                << "frame " << frame;
         });
     }
     EXPECT_GT(mostEffects, 0);
