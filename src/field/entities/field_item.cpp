@@ -42,6 +42,22 @@ namespace {
 
 constexpr float kHitEffectTiltDegrees = 25;
 
+// Healing that overflows can armor or heal others, whose healing overflows in turn: two such items could keep
+// each other busy for ever. The healing at this length of a chain no longer tells what overflows.
+constexpr int kLongestOverhealChain = 4;
+int overhealChain = 0;
+
+class OverhealChainLink {
+public:
+    explicit OverhealChainLink(int length) : before_(std::exchange(overhealChain, length)) {}
+    ~OverhealChainLink() { overhealChain = before_; }
+    OverhealChainLink(const OverhealChainLink&) = delete;
+    OverhealChainLink& operator=(const OverhealChainLink&) = delete;
+
+private:
+    int before_;
+};
+
 void RaiseCaptured(const Event<std::int32_t>::Captured& listeners, std::int32_t amount) {
     for (std::size_t i = 0; i < listeners.Count(); ++i) listeners.Call(i, amount);
 }
@@ -312,13 +328,13 @@ UnitHealingResult FieldItem::Recover(std::int32_t amount, RecoveryStyle style,
     const bool wantsOverheal = OnOverheal.HasListeners();
     const auto overhealListeners = OnOverheal.Capture();
     const auto recoveredListeners = recovered ? recovered->Capture() : Event<std::int32_t>::Captured();
-    const auto onCommitted = [=, this](const UnitResourceChange& change) {
+    const auto onCommitted = [=, this, chain = overhealChain](const UnitResourceChange& change) {
         const std::int32_t applied = ClampToInt32(change.after - change.before);
         const std::int32_t overheal = std::max(0, actual - applied);
         *result = {actual, applied, overheal};
         if (!stay.Lasts()) return;
         RefreshDamageMask();
-        const bool tellsOverheal = wantsOverheal && style.allowOverhealEvent;
+        const bool tellsOverheal = wantsOverheal && style.allowOverhealEvent && chain < kLongestOverhealChain;
         const bool showsOverheal = tellsOverheal || (wantsOverheal && style.showTextOnSuppressedOverheal);
         if (applied > 0 || (overheal > 0 && showsOverheal)) {
             const std::int32_t shown =
@@ -328,7 +344,9 @@ UnitHealingResult FieldItem::Recover(std::int32_t amount, RecoveryStyle style,
             if (_feedbackOnRecovery) _feedbackOnRecovery->Play();
             if (applied > 0) RaiseCaptured(recoveredListeners, applied);
         }
-        if (overheal > 0 && tellsOverheal && stay.Lasts()) RaiseCaptured(overhealListeners, overheal);
+        if (overheal <= 0 || !tellsOverheal || !stay.Lasts()) return;
+        const OverhealChainLink link(chain + 1);
+        RaiseCaptured(overhealListeners, overheal);
     };
     stay.State().ChangeResource(UnitResource::Health, actual, CreateResourceReason("Health.Recover"),
                                 onCommitted);

@@ -184,6 +184,22 @@ TEST_F(TowerKinds, OverhealBecomesArmorOrHealingNextDoor) {
     EXPECT_EQ(between.Hp(), 58);
 }
 
+// The saw makes armor of what overflows, and the cage makes healing of the armor.
+TEST_F(TowerKinds, ASawAndACageDontHealEachOtherForEver) {
+    TowerBase& glass = Tower({"T_GlassBloodSaw", "1,1,1,2"});
+    Gene({"P_IronbloodCage", "1,1"});
+    std::vector<int> overflowed;
+    const Subscription counting =
+        glass.OnOverheal.Subscribe([&](std::int32_t amount) { overflowed.push_back(amount); });
+    glass.RecoverHp(5);
+    Step(2);
+    EXPECT_EQ(overflowed, (std::vector{5, 10, 20, 40}));
+    EXPECT_EQ(glass.Armor(), 0);
+    // The next healing begins a chain of its own.
+    glass.RecoverHp(1);
+    EXPECT_EQ(overflowed.size(), 8u);
+}
+
 TEST_F(TowerKinds, AWeaponRetainsAsMuchRageAsTheSkillAllows) {
     TowerBase& pistol = Tower({"T_BloodPistol", "1,1,1,1"});
     MissingSkillRuntime::BerserkRetentionCap = 5;
