@@ -19,6 +19,8 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/airwall_controller.h"
+#include "field/grid/airwall_systems.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -83,6 +85,7 @@ constexpr int kPatienceSeconds = 90;
 constexpr std::size_t kFewEnemies = 3;
 // The princess keeps this far from whom she fights.
 constexpr float kFightingDistance = 1.2f;
+constexpr float kHalfTile = 0.5f;
 
 bool IsIn(LevelState state) {
     return LevelManager::CurrentState() == state;
@@ -377,7 +380,14 @@ Vector2 MachinePlayer::WayToGreatestThreat() const {
             nearest = place;
     }
     const Vector2 way = nearest ? *nearest - princess->BodyPosition() : Vector2();
-    if (way.Length() > kFightingDistance) return WayRoundUnits(princess->BodyPosition(), *nearest);
+    if (way.Length() > kFightingDistance) {
+        // Some shoot from beyond the walls that hold her: she goes as near as she can.
+        Bounds reach;
+        AirwallController* walls = game_.World().FindFirst<AirwallController>();
+        if (walls && walls->TryGetPlayerWorldBounds(reach))
+            nearest = PlayerAirwallSystem::ClampCircleCenter(*nearest, kHalfTile, reach);
+        return WayRoundUnits(princess->BodyPosition(), *nearest);
+    }
     return way.Length() < kFightingDistance / 2 ? way * -1.0f : Vector2();
 }
 
