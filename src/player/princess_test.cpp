@@ -24,6 +24,7 @@
 #include "player/weapon_base.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_data_catalog.h"
+#include "presentation/camera/camera_controller.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/save_manager.h"
@@ -98,6 +99,18 @@ TEST_F(Princess, TheChosenWeaponIsInHerHandWithItsTokenAndSkillAlsoAfterContinui
         EXPECT_FALSE(SkillManager::Instance()->HasSkillById("S_BulletToken"));
         EXPECT_EQ(WeaponManager::Instance()->ActiveWeaponSkillId(), "WS_Projector");
     }
+}
+
+TEST_F(Princess, ALaserReachesWhoStandsOutsideTheView) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, "Laser");
+    Her().TeleportTo({4, 6});
+    Run(1);
+    const float top = CameraController::GameplayCamera()->Transform().Position().y +
+                      CameraController::GameplayCamera()->halfHeight;
+    EnemyBase& archer = PutEnemy(*this, "Archer", {4, top + 2});
+    ASSERT_TRUE(RunUntil([&] { return IsHurt(archer); }));
+    EXPECT_GT(archer.Transform().Position().y, top);
 }
 
 TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {

@@ -227,8 +227,13 @@ float LaserWeapon::ResolveLaserLifeSpan() const {
 
 bool LaserWeapon::Fire(BulletRuntimeSpawnOptions& shot) {
     const ScratchList<BulletEffectPtr> effects;
-    if (screenEdgeBounceCount > 0)
-        effects->push_back(std::make_shared<BulletScreenEdgeBounceRuntimeEffect>(screenEdgeBounceCount));
+    if (screenEdgeBounceCount > 0) {
+        const float distance =
+            currentTarget_ ? Distance(currentTarget_->Transform().Position().XY(), firePoint->Position().XY())
+                           : 0;
+        effects->push_back(
+            std::make_shared<BulletScreenEdgeBounceRuntimeEffect>(screenEdgeBounceCount, distance));
+    }
     if (attachTrailVisual) {
         effects->push_back(LaserProjectileBodyHiddenRuntimeEffect::Instance());
         effects->push_back(std::make_shared<BulletTrailVisualRuntimeEffect>(bulletPrefab.Get(), true,

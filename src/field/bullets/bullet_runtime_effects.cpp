@@ -90,7 +90,8 @@ void ProjectileBoundaryBounceRuntimeEffect::AddBounceBudget(std::int32_t count) 
 }
 
 void BulletScreenEdgeBounceRuntimeEffect::OnTick(BulletRuntime& bullet, float, BulletWorld&) {
-    const auto course = remainingBounces_ > 0 ? bounce::TryReflectAtViewEdge(bullet, nullptr) : std::nullopt;
+    if (remainingBounces_ <= 0 || bullet.Motion.TraveledDistance < distanceToTarget_) return;
+    const auto course = bounce::TryReflectAtViewEdge(bullet, nullptr);
     if (!course) return;
     --remainingBounces_;
     bounce::Place(bullet, *course);

@@ -39,6 +39,7 @@
 #include "meta/meta_progress_runtime.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
+#include "run/loop/level_manager.h"
 #include "run/modes/difficulty_manager.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/new_meta_skill_runtime.h"
@@ -64,6 +65,12 @@ const ProcessHook reset(ProcessStage::Reset, "TowerBase", [] {
     TowerBase::OnRewardChanged.Clear();
     TowerBase::OnAnyHpDamaged.Clear();
 });
+
+// Between the last kill and the settlement, the run already counts as won and may go on as an endless one.
+bool HasWonRun() {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    return level && level->IsVictorySettlementPhase();
+}
 
 void ShowHurtText(TowerBase& tower, std::int32_t damage) {
     if (auto* texts = FloatingTextManager::TryGetExisting())
@@ -240,7 +247,7 @@ float TowerBase::KeepArmorPercent() const {
 // ---- damage, healing and death
 
 void TowerBase::TakeDamage(DamageInfo& hit) {
-    if (!HostDamageCommit::CanReceiveDamage(this)) return;
+    if (!HostDamageCommit::CanReceiveDamage(this) || (IsBasement() && HasWonRun())) return;
     const HostStay stay(*this);
     if (!PassesVetoes(hit)) return;
 

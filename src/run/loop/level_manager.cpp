@@ -13,6 +13,7 @@
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
+#include "field/enemies/attacks/enemy_bullet_manager.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
@@ -462,6 +463,7 @@ void LevelManager::CommitWaveClear() {
 
 void LevelManager::CompleteWaveClear() {
     if (IsInSettlementPhase()) return;
+    EnemyBulletManager::EndBulletsInFlight();
     const std::int32_t cleared = round_ + 1;
     GuideSystemToggleResolver::OnCombatWaveCleared(cleared);
     GameModeUnlockProgress::RecordClear(IsEndlessMode(), cleared);

@@ -135,15 +135,24 @@ TEST_F(EnemyActs, TheBowHeroShootsAFan) {
 }
 
 TEST_F(EnemyActs, ArrowsOfAFightThatIsWonHitNobody) {
-    EnemyBase& hero = PutEnemy(*this, "B_BowHero", {4, 0});
-    const std::vector<BulletRuntime*>& arrows = Find<BulletWorldDriver>().ActiveBullets();
-    ASSERT_TRUE(RunUntil([&] { return !arrows.empty(); }));
-    Dragon().SetHp(1);
-    hero.Recycle();
-    WinFight(*this);
-    Run(2);
-    EXPECT_EQ(Dragon().Hp(), 1);
-    EXPECT_EQ(LevelManager::CurrentState(), LevelState::Loot);
+    LevelManager& level = *LevelManager::Instance();
+    for (const std::int32_t round : {0, level.MaxRound() - 1}) {
+        SCOPED_TRACE(round);
+        level.SkipRound(round);
+        StartEmptyFight(*this);
+        EnemyBase& hero = PutEnemy(*this, "B_BowHero", {4, 0});
+        const std::vector<BulletRuntime*>& arrows = Find<BulletWorldDriver>().ActiveBullets();
+        ASSERT_TRUE(RunUntil([&] { return !arrows.empty(); }));
+        Dragon().SetHp(1);
+        hero.Recycle();
+        level.CombatWaveClear();
+        Run(2);
+        EXPECT_EQ(Dragon().Hp(), 1);
+    }
+    EXPECT_TRUE(level.IsVictorySettlementPhase());
+    DamageInfo late{.damage = 5};
+    Dragon().TakeDamage(late);
+    EXPECT_EQ(Dragon().Hp(), 1) << "The run may go on from here.";
 }
 
 TEST_F(EnemyActs, HeroesHeartenThoseBesideThemUntilTheyFall) {

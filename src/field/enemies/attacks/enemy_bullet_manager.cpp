@@ -6,7 +6,6 @@
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/entities/tower_base.h"
-#include "run/loop/level_manager.h"
 
 namespace game {
 
@@ -19,18 +18,9 @@ void EnemyDisableProjectileEffect::OnHit(BulletRuntime& /*bullet*/, const Bullet
         tower->StatusRuntime()->ApplyDisabledItem(&tower->Object(), duration_);
 }
 
-void EnemyBulletManager::OnEnable() {
-    LevelManager::OnSwitchLevelState.Add(this, &EnemyBulletManager::HandleLevelState);
-}
-
-void EnemyBulletManager::OnDisable() {
-    LevelManager::OnSwitchLevelState.Remove(this, &EnemyBulletManager::HandleLevelState);
-}
-
-// The last enemy's arrow would otherwise take a unit, or the dragon, from a player who has won the fight.
-void EnemyBulletManager::HandleLevelState(LevelState state) {
+void EnemyBulletManager::EndBulletsInFlight() {
     const BulletWorldDriver* driver = BulletWorldDriver::Instance();
-    if (state == LevelState::Combat || !driver) return;
+    if (!driver) return;
     for (BulletRuntime* bullet : std::vector(driver->ActiveBullets()))
         if (bullet->Refs.StandPoint == UnitStandPoint::Monster) BulletWorldDriver::RequestEnd(bullet);
 }

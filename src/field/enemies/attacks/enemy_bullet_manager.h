@@ -12,8 +12,6 @@ class Sprite;
 
 namespace game {
 
-enum class LevelState : std::int32_t;
-
 // Rides on an enemy's bullet, and stops the automatic attacks of the tower that it hits for some seconds.
 class EnemyDisableProjectileEffect : public IBulletRuntimeEffect {
 public:
@@ -24,7 +22,7 @@ private:
     float duration_;
 };
 
-// Fires the bullets of enemies, and takes those away that are still on their way when a fight ends.
+// Fires the bullets of enemies.
 class EnemyBulletManager : public Singleton<EnemyBulletManager> {
 public:
     // Without a direction the bullet flies at its target, or to the right.
@@ -32,11 +30,8 @@ public:
                      std::optional<Vector2> direction = {}, Sprite* sprite = nullptr,
                      float disableDuration = 0);
 
-    void OnEnable() override;
-    void OnDisable() override;
-
-private:
-    void HandleLevelState(LevelState state);
+    // Once a fight is won, the last enemy's arrow must not take a unit, or the dragon, from the player.
+    static void EndBulletsInFlight();
 };
 
 }  // namespace game
