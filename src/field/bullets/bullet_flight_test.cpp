@@ -61,6 +61,26 @@ TEST_F(BulletFlight, WhatIsFiredWhileTimeStandsStillWaitsWithItsDamage) {
     EXPECT_EQ(Lost(enemy), kDamage + 7);
 }
 
+// A shot born of another hits at once, and then once more meets whom it stands in.
+TEST_F(BulletFlight, ADerivedShotPiercesAnEnemyOnceHoweverLongTimeStoodStillAfterItsBirth) {
+    const EnemyBase& enemy = Dummy();
+    std::int32_t shots = 0;
+    for (const int pausedFrames : {0, 1, 5}) {
+        BulletRuntime& parent = Shoot({.speed = 5, .PenetrationNum = 3}, {.SpawnPosition = {-1, 5}});
+        Step(2);
+        ASSERT_TRUE(AllBullets().TrySpawnDerivedBullet(&parent, {1, 0}, kMark, 7));
+        ++shots;
+        ASSERT_EQ(Lost(enemy), 7 * shots);
+        if (pausedFrames > 0) {
+            Find<TimeManager>().PauseGame();
+            Step(pausedFrames);
+            Find<TimeManager>().ResumeGame();
+        }
+        WaitForQuiet();
+        EXPECT_EQ(Lost(enemy), 7 * shots) << pausedFrames;
+    }
+}
+
 TEST_F(BulletFlight, AFrameLongerThanAnExplosionDoesNotSwallowIt) {
     const EnemyBase& enemy = Dummy();
     BulletInfo info{.standPoint = UnitStandPoint::Gun, .damage = 7};

@@ -214,6 +214,7 @@ bool BulletWorld::BeginTick(float deltaTime) {
     hasPendingCollisionResults_ = false;
     if (ActiveCount() == 0) return false;
     if (physicsQueries_) physicsQueries_->BeginBatch();
+    if (currentTickDeltaTime_ <= 0) KeepFirstHitsForNextSweep();
 
     // The count is read anew: what is spawned meanwhile moves in this tick too.
     for (std::int32_t index = 0; index < runtimePool_->ActiveCount(); ++index) {
@@ -228,6 +229,14 @@ bool BulletWorld::BeginTick(float deltaTime) {
     RecycleEnded();
     if (ActiveCount() > runtimePool_->DirectActiveCount()) RunPreCollisionProcessors(currentTickDeltaTime_);
     return ActiveCount() > 0;
+}
+
+// What a derived bullet hits at its birth is dated one frame ahead, for the sweep that finds it again. While
+// time stands still nothing is swept, so the date moves on.
+void BulletWorld::KeepFirstHitsForNextSweep() {
+    const std::int32_t frame = CurrentFrame();
+    for (BulletRuntime* bullet : runtimePool_->ActiveBullets())
+        if (bullet->Collision.LastHitFrame == frame) ++bullet->Collision.LastHitFrame;
 }
 
 void BulletWorld::RunPreCollisionProcessors(float deltaTime) {

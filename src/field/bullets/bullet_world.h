@@ -127,6 +127,7 @@ public:
 
 private:
     BulletFrameStatistics& CurrentStatistics();
+    void KeepFirstHitsForNextSweep();
     void RunPreCollisionProcessors(float deltaTime);
     void RunEndEffects(BulletRuntime& bullet, BulletEndContext context);
     void RecycleEnded();

@@ -280,6 +280,20 @@ TEST_F(HitRules, EachSpawningRuleReachesTheNeighbourAndNobodyElse) {
     for (const LogEntry& entry : log.Entries()) EXPECT_EQ(entry.type, LogType::Log) << entry.message;
 }
 
+TEST_F(HitRules, AShotThatOutlivesItsGunHitsWithoutAnExplosionOrAWarning) {
+    const LogCapture log;
+    const EnemyBase &hit = Dummy(), &neighbour = Dummy({0, 1});
+    const Rule rules[] = {{.Type = ExplosiveGunpowderOnFirstHit, .Magnitude = 1.5f, .Value = 30},
+                          {.Type = AttractImpulseOnFirstHit, .Magnitude = 1.5f, .SecondaryMagnitude = 1},
+                          {.Type = BlackHoleMakerOnFinalHit, .Magnitude = 0.2f, .Duration = 0.1f}};
+    for (const Rule& rule : rules) ShootWith(rule, {.speed = 5, .damage = 10});
+    tower->Dead();
+    WaitForQuiet();
+    EXPECT_EQ(Lost(hit), 30);
+    EXPECT_EQ(Lost(neighbour), 0);
+    EXPECT_EQ(log.Count(LogType::Warning), 0);
+}
+
 TEST_F(HitRules, ChildrenLeaveInTheirFanWithTheirShareOfTheDamage) {
     const std::pair<Rule, std::multiset<std::int32_t>> rows[] = {
         {{.Type = FissionSplitOnFirstHit, .Magnitude = 45, .Count = 3}, {-30, 0, 30}},

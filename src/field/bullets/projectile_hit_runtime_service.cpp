@@ -132,12 +132,17 @@ SceneObject* ProjectileHitRuntimeService::RequireTemplate(std::string_view path,
     return found;
 }
 
+// A shot that outlives its gun leaves nothing behind where it hits. That is no failure.
+void ProjectileHitRuntimeService::WarnUnlessGunIsGone(const BulletRuntime& bullet, std::string_view warning) {
+    if (bullet.SourceObjectOrTower()) GameLog::Warn(warning);
+}
+
 // Also without a template it goes through the spawn call, which releases the area's specs.
 bool ProjectileHitRuntimeService::SpawnArea(const AreaKind& kind, BulletRuntime& bullet, BulletWorld& world,
                                             RuntimeAreaSpawn area) {
     area.objectTemplate = RequireTemplate(kind.path, kind.missingWarning);
     const bool isSpawned = BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, area);
-    if (!isSpawned && area.objectTemplate) GameLog::Warn(kind.failureWarning);
+    if (!isSpawned && area.objectTemplate) WarnUnlessGunIsGone(bullet, kind.failureWarning);
     return isSpawned;
 }
 

@@ -112,6 +112,7 @@ private:
     SceneObject* LoadTemplate(std::string_view path);
     // Null, and a warning once, when it is missing.
     SceneObject* RequireTemplate(std::string_view path, std::string_view missingWarning);
+    static void WarnUnlessGunIsGone(const BulletRuntime& bullet, std::string_view warning);
     bool SpawnArea(const AreaKind& kind, BulletRuntime& bullet, BulletWorld& world, RuntimeAreaSpawn area);
     void SpawnDeferredBurstRedArrowExplosion(const DeferredBurstRedArrowExplosion& explosion);
     void SpawnDirectBlackHolePair(BulletRuntime& bullet, BulletWorld& world, Vector3 position,

@@ -127,7 +127,7 @@ void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bul
     if (hasSpread)
         SpawnDirectTowerContagionLightning(world, *enemy, cloud.position, rule.Magnitude, isGore);
     else
-        GameLog::Warn("毒层传播范围子弹未能执行！");
+        WarnUnlessGunIsGone(bullet, "毒层传播范围子弹未能执行！");
 }
 
 void ProjectileHitRuntimeService::SpawnDirectTowerContagionLightning(BulletWorld& world,
@@ -265,7 +265,7 @@ void ProjectileHitRuntimeService::SpawnDirectBlackHolePair(BulletRuntime& bullet
                                                                .damageType = core.damageType,
                                                                .speed = kBlackHoleDriftSpeed,
                                                                .directionOverride = bullet.Motion.Direction});
-    if (!hasCore || !hasField) GameLog::Warn("New GAS 黑洞效果未能完整生成。");
+    if (!hasCore || !hasField) WarnUnlessGunIsGone(bullet, "New GAS 黑洞效果未能完整生成。");
 }
 
 void ProjectileHitRuntimeService::SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit,
