@@ -122,8 +122,9 @@ Routine ShipElectric::Crackle(std::size_t index, bool isImmediate) {
         Log("结束播放：" + Describe(index));
 
         const bool isChained = Random::Shared().Unit() < chainChance;
-        co_await Delay(isChained ? DrawBetween(minChainGap, maxChainGap)
-                                 : DrawBetween(minIdleTime, maxIdleTime));
+        const float gap =
+            isChained ? DrawBetween(minChainGap, maxChainGap) : DrawBetween(minIdleTime, maxIdleTime);
+        co_await Delay(gap);
     }
 }
 

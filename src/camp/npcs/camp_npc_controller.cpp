@@ -226,8 +226,9 @@ void CampNpcController::CompleteCampIntroductionImmediately() {
 }
 
 Routine CampNpcController::PlayCampInteractionDialogueRoutine() {
-    co_await PlayCampDialogueSequence(hasPendingCampDialogue_ ? CreateCampIntroductionDialogue()
-                                                              : CreateCampInteractionDialogue());
+    const DialogueData talk =
+        hasPendingCampDialogue_ ? CreateCampIntroductionDialogue() : CreateCampInteractionDialogue();
+    co_await PlayCampDialogueSequence(talk);
     co_await ReturnDirectionalNpcToDefaultFacing();
     if (lastDialogueCompleted_) CompleteCampIntroductionImmediately();
 }
@@ -242,8 +243,9 @@ Routine CampNpcController::PlayAssistantRobotDialogueRoutine(std::int32_t stage)
 // An introduction takes the place of the request, so the window comes with the next talk.
 Routine CampNpcController::PlayFunctionUnlockDialogueRoutine(const Function* function, bool showUnlockPanel) {
     const bool playsIntroduction = hasPendingCampDialogue_ && !CreateCampIntroductionDialogue().Lines.empty();
-    co_await PlayCampDialogueSequence(playsIntroduction ? CreateCampIntroductionDialogue()
-                                                        : CreateFunctionRequestDialogue(*function));
+    const DialogueData talk =
+        playsIntroduction ? CreateCampIntroductionDialogue() : CreateFunctionRequestDialogue(*function);
+    co_await PlayCampDialogueSequence(talk);
     // For the illusionist this also hands out gift skins that are still owed.
     if (std::exchange(hasPendingCampDialogue_, false) || npcId_ == People::IllusionistNpcId)
         Saved::MarkCampIntroductionCompleted(npcId_);

@@ -215,12 +215,12 @@ Routine Sheet::ResetLayoutAsync(HandbookRefresh& refresh, Clearing clearing) {
 
 Routine Sheet::PlaceAsync(HandbookRefresh& refresh, Tab tab, const Entries& entries, OnPlaced onPlaced) {
     const bool hasGroups = tab == Tab::Item || tab == Tab::Obstacle;
+    const Layout layout = hasGroups ? Layout::TagGroups : Layout::Shelves;
     if (refresh.budget.ShouldYieldRefreshSlice()) co_await NextSlice(refresh);
     if (useMobileCompactLayout && (hasGroups || tab == Tab::Loot))
         co_await PlaceMobileCompactAsync(refresh, entries, std::move(onPlaced));
     else
-        co_await PlacePackedAsync(refresh, hasGroups ? Layout::TagGroups : Layout::Shelves, entries,
-                                  std::move(onPlaced));
+        co_await PlacePackedAsync(refresh, layout, entries, std::move(onPlaced));
     refresh.sample.RecordPlacementSlice(refresh.budget.StartedAt, refresh.budget.ProcessedThisFrame);
 }
 
