@@ -40,16 +40,21 @@ if(LLD_LINKER)
     add_link_options(-fuse-ld=lld)
 endif()
 
-# Several work trees share one cache: paths are taken relative to the tree. With g++ the precompiled header itself
-# comes from the cache; with clang its checksum stands for it (see cmake/precompile).
+# Several work trees share one cache: paths are taken relative to the tree. A checksum stands for the precompiled
+# header, which comes from the cache itself with g++ (see cmake/precompile).
 find_program(CCACHE_PROGRAM ccache)
 if(CCACHE_PROGRAM)
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=true
-        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime CCACHE_MAXSIZE=20G)
+        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime CCACHE_MAXSIZE=20G
+        CCACHE_PCH_EXTSUM=true)
     if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-        list(APPEND CMAKE_CXX_COMPILER_LAUNCHER CCACHE_PCH_EXTSUM=true CCACHE_DEPEND=true)
+        list(APPEND CMAKE_CXX_COMPILER_LAUNCHER CCACHE_DEPEND=true)
         # CMake would also name the header's source, by an absolute path that the cache takes as it stands.
         set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
     endif()
     list(APPEND CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
+    set(PRECOMPILE_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/precompile)
+    if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+        list(APPEND PRECOMPILE_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
+    endif()
 endif()

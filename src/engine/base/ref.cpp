@@ -2,10 +2,11 @@
 
 namespace engine {
 namespace {
-std::int32_t lastId = 0;
+std::int32_t lastId = 0, lastContentId = 0;
 }
 
 Tracked::Tracked() : life_(++lastId, this) {}
+Tracked::Tracked(ContentSeries) : life_(--lastContentId, this) {}
 Tracked::~Tracked() {
     life_.End();
 }

@@ -64,8 +64,9 @@ private:
     Life life_;
 };
 
-// Base of objects, components and assets: all that Ref<T> can remember. Ids count up from 1 in one series for
-// the whole process and are never reused.
+// Base of objects, components and assets: all that Ref<T> can remember. Ids are never reused. Those of
+// objects and components count up from 1 in one series for the whole process. Content counts down from -1:
+// what a drawn picture loads must not change the ids, and with them the course, of a run.
 class Tracked {
 public:
     Tracked();
@@ -81,6 +82,8 @@ public:
     virtual std::string Description() const;
 
 protected:
+    struct ContentSeries {};
+    explicit Tracked(ContentSeries);
     void EndLife() { life_.End(); }
 
 private:

@@ -10,6 +10,8 @@ namespace engine {
 // compared and used as a key. Remembered through Ref<T>.
 class Asset : public Tracked {
 public:
+    Asset() : Tracked(ContentSeries{}) {}
+
     // The last part of its path, for most; not unique.
     const std::string& AssetName() const { return assetName_; }
     void SetAssetName(std::string name) { assetName_ = std::move(name); }
