@@ -251,7 +251,8 @@ void SkinSelectionPanel::RefreshDetail() {
     if (currentDefinitions_.empty()) return;
     const SkinDefinition& skin = *currentDefinitions_[currentPageIndex_];
     nameText->SetText(GetLocalizedSkinText(skin, "Name", skin.displayName));
-    effectText->SetText(GetLocalizedUiText("SkinSelection_EffectTitle") + ": " + DescribeEffect(skin));
+    effectText->SetText(GetLocalizedUiText(
+        "SkinSelection_Entry", {GetLocalizedUiText("SkinSelection_EffectTitle"), DescribeEffect(skin)}));
     unlockedProgressText->SetText(GetLocalizedUiText(
         "SkinSelection_UnlockedProgress",
         {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
@@ -280,7 +281,8 @@ void SkinSelectionPanel::UpdateConditionText(const SkinDefinition& skin) {
     else
         condition =
             ownWordsOr(needsAchievement ? condition : GetLocalizedUiText("SkinSelection_NoAchievement"));
-    conditionText->SetText(GetLocalizedUiText("SkinSelection_ConditionTitle") + ": " + condition);
+    conditionText->SetText(GetLocalizedUiText(
+        "SkinSelection_Entry", {GetLocalizedUiText("SkinSelection_ConditionTitle"), condition}));
 }
 
 void SkinSelectionPanel::UpdateActionButton(const SkinDefinition& skin) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <span>
 
 namespace engine {
 namespace {
@@ -89,6 +90,97 @@ bool TryGetForLatin(Font& font, char32_t code, FontCharacter& character) {
     };
     return take(font) || std::any_of(font.fallbacks.begin(), font.fallbacks.end(), take) ||
            std::any_of(Font::GlobalFallbacks().begin(), Font::GlobalFallbacks().end(), take);
+}
+
+bool EndsPhrase(char32_t code) {
+    constexpr std::u32string_view kMarks = U"、。，；：？！…";
+    return IsBreakingBlank(code) || kMarks.find(code) != kMarks.npos;
+}
+
+// Parts a paragraph that needs several lines anew, so that they are about as long as each other and end with
+// a phrase where they can. Centred lines that are merely filled leave a single character on the last one, and
+// part Chinese words, which have no blanks. `positions` says how far each character stands from the text's
+// beginning.
+class LineBalancer {
+public:
+    LineBalancer(const std::vector<MarkupCharacter>& characters, const std::vector<float>& positions,
+                 float limit)
+        : characters_(characters), positions_(positions), limit_(limit) {}
+
+    void Balance(std::span<TextLine> lines) {
+        const int begin = lines.front().begin, end = lines.back().end;
+        ideal_ = Width(begin, end) / static_cast<float>(lines.size());
+        ends_.assign(1, {begin, 0, -1});
+        // How well the text up to each end can be parted into one line, two lines and so on.
+        std::size_t previous = 0;
+        for (std::size_t line = 0; line < lines.size(); ++line) {
+            const std::size_t first = ends_.size();
+            const bool isLast = line + 1 == lines.size();
+            for (int at = isLast ? end : ends_[previous].at + 1; at <= end; ++at)
+                if (isLast || (at < end && MayBreakBefore(characters_, at)))
+                    AddEnd(at, previous, first, isLast);
+            if (ends_.size() == first) return;
+            previous = first;
+        }
+        int from = static_cast<int>(ends_.size()) - 1;
+        for (auto line = lines.rbegin(); line != lines.rend(); ++line) {
+            line->end = ends_[static_cast<std::size_t>(from)].at;
+            from = ends_[static_cast<std::size_t>(from)].from;
+            line->begin = ends_[static_cast<std::size_t>(from)].at;
+        }
+    }
+
+private:
+    struct End {
+        int at;
+        float cost;
+        int from;
+    };
+    // In squares of the limit: so much unevenness is worth a line that ends with a phrase.
+    static constexpr float kTornPhrase = 0.08f;
+
+    float Width(int begin, int end) const {
+        while (end > begin + 1 && IsBlank(end - 1)) --end;
+        return positions_[static_cast<std::size_t>(end)] - positions_[static_cast<std::size_t>(begin)];
+    }
+    bool IsBlank(int index) const {
+        const MarkupCharacter& character = characters_[static_cast<std::size_t>(index)];
+        return character.sprite < 0 && (character.code == U'\n' || IsBreakingBlank(character.code));
+    }
+    void AddEnd(int at, std::size_t previous, std::size_t first, bool isLast) {
+        const MarkupCharacter& before = characters_[static_cast<std::size_t>(at - 1)];
+        const float torn = isLast || (before.sprite < 0 && EndsPhrase(before.code)) ? 0 : kTornPhrase;
+        End best{at, std::numeric_limits<float>::max(), -1};
+        for (std::size_t from = previous; from < first && ends_[from].at < at; ++from) {
+            const float width = Width(ends_[from].at, at);
+            const float uneven = (width - ideal_) / limit_;
+            const float cost = ends_[from].cost + uneven * uneven + torn;
+            if (width <= limit_ && cost < best.cost) best = {at, cost, static_cast<int>(from)};
+        }
+        if (best.from >= 0) ends_.push_back(best);
+    }
+
+    const std::vector<MarkupCharacter>& characters_;
+    const std::vector<float>& positions_;
+    float limit_, ideal_ = 0;
+    std::vector<End> ends_;
+};
+
+// More lines than that are there to be read, and would take too long.
+constexpr std::size_t kMostBalancedLines = 8;
+
+void BalanceParagraphs(const std::vector<MarkupCharacter>& characters, const std::vector<float>& positions,
+                       float limit, std::span<TextLine> lines) {
+    LineBalancer balancer(characters, positions, limit);
+    const auto endsParagraph = [&](const TextLine& line) {
+        return characters[static_cast<std::size_t>(line.end - 1)].code == U'\n';
+    };
+    for (std::size_t first = 0, next = 0; first < lines.size(); first = next) {
+        while (next + 1 < lines.size() && !endsParagraph(lines[next])) ++next;
+        ++next;
+        if (next - first > 1 && next - first <= kMostBalancedLines)
+            balancer.Balance(lines.subspan(first, next - first));
+    }
 }
 
 Rect Including(const Rect& a, const Rect& b) {
@@ -188,6 +280,12 @@ void TextLayout::BreakLines(const TextStyle& style, float width) {
     }
     // Also an empty text has a line, and so has what follows a last line break.
     if (begin < count || lines_.empty() || characters.back().code == U'\n') lines_.push_back({begin, count});
+    const bool isCentred =
+        style.horizontal == HorizontalAlign::Center || style.horizontal == HorizontalAlign::Geometry;
+    if (!isCentred || lines_.size() < 2 || hasCutWord_) return;
+    std::vector<float> positions{0};
+    for (const Placed& placed : placed_) positions.push_back(positions.back() + placed.advance);
+    BalanceParagraphs(characters, positions, limit, lines_);
 }
 
 void TextLayout::Arrange(std::string_view text, const TextStyle& style, float size, float width,

@@ -87,6 +87,27 @@ TEST_F(TextTest, LatinWrapsAtBlanksChineseBetweenCharacters) {
     EXPECT_EQ(layout.Lines().size(), 4u);
 }
 
+TEST_F(TextTest, CentredLinesAreEvenAndEndWithAPhrase) {
+    const float character = TextLayout::Measure("龙", style).x;
+    const auto linesOf = [&](const std::string& text, float width) {
+        layout.Set(text, style, {width, 500});
+        std::vector<int> lengths;
+        for (const TextLine& line : layout.Lines()) {
+            lengths.push_back(line.end - line.begin);
+            EXPECT_LE(line.width, width + 0.1f);
+        }
+        return lengths;
+    };
+    const std::string dragon = "龙在炉边睡觉，请别吵醒他。";
+    EXPECT_EQ(linesOf(dragon, character * 12.2f), (std::vector{11, 2}));
+    style.horizontal = HorizontalAlign::Center;
+    EXPECT_EQ(linesOf(dragon, character * 12.2f), (std::vector{7, 6}));
+    // Each paragraph by itself, and no line more than before.
+    EXPECT_EQ(linesOf("龙龙\n" + dragon + "\n公主", character * 12.2f), (std::vector{3, 7, 7, 2}));
+    const float words = TextLayout::Measure("The dragon sleeps beside the", style).x;
+    EXPECT_EQ(linesOf("The dragon sleeps beside the hearth", words), (std::vector{18, 17}));
+}
+
 TEST_F(TextTest, AlignmentPutsTheTextWhereItSays) {
     const Vector2 area{400, 100};
     style.horizontal = HorizontalAlign::Right;

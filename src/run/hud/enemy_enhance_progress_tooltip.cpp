@@ -43,6 +43,7 @@ constexpr std::string_view kTable = "Tooltip";
 constexpr LayoutPadding kDefaultPadding{30, 30, 30, 30};
 constexpr float kSpareHeight = 120, kLeastHeight = 80, kMostHeight = 640;
 constexpr float kCanvasMargin = 12;
+constexpr float kLeastFontSize = 20;
 
 // By how much a span must move to lie within another; its lower end wins.
 float PushInside(float min, float max, float limitMin, float limitMax) {
@@ -168,11 +169,18 @@ void EnemyEnhanceProgressTooltip::SizeDetails(const RectTransform& canvas) {
     const auto* layout = panelRect->TryGet<HorizontalLayout>();
     const LayoutPadding padding = layout ? layout->Padding() : kDefaultPadding;
     const float width = difficultyTooltipWidth - padding.Along(LayoutAxis::Horizontal);
-    const float textHeight = std::ceil(detailsLabel_->PreferredHeight(width));
     const float scale =
         std::max(0.01f, std::abs(panelRect->Transform().WorldScale().y / canvas.Owner().WorldScale().y));
     const float room = Clamp(canvas.Size().y / scale - padding.Along(LayoutAxis::Vertical) - kSpareHeight,
                              kLeastHeight, kMostHeight);
+    // The whole list should be seen at once: a finger has no wheel to scroll it with.
+    const auto heightAt = [&](float fontSize) {
+        detailsLabel_->SetSize(fontSize);
+        return std::ceil(detailsLabel_->PreferredHeight(width));
+    };
+    float textHeight = heightAt(label->Size());
+    for (float fontSize = label->Size() - 1; textHeight > room && fontSize >= kLeastFontSize; --fontSize)
+        textHeight = heightAt(fontSize);
     const Vector2 size{width, std::min(textHeight, room)};
 
     detailsScroll_->Transform().MakeRect().SetSizeDelta(size);

@@ -6,10 +6,12 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
+#include "engine/ui/pointer/pointer_event.h"
 #include "engine/window/screen.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/wave_manager.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/widgets/motion/mobile_side_hint_layout.h"
 
 #include <cmath>
@@ -88,6 +90,18 @@ void EnemySpawnPointTipUI::OnPointerEnter(PointerEvent*) {
 }
 
 void EnemySpawnPointTipUI::OnPointerExit(PointerEvent*) {
+    if (!MobileTooltipInteraction::IsPinned(this)) HideHint();
+}
+
+void EnemySpawnPointTipUI::OnPointerClick(PointerEvent* event) {
+    if (!MobileTooltipInteraction::Enabled() || (event && event->isDragging)) return;
+    const bool isPinned = MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
+        if (self) self->HideHint();
+    });
+    if (isPinned) OnPointerEnter(event);
+}
+
+void EnemySpawnPointTipUI::HideHint() {
     if (tipLabel) tipLabel->SetActive(false);
     FadeBody(1);
 }

@@ -15,7 +15,10 @@ class CanvasGroup;
 namespace game {
 
 // One marker on the board's edge: enemies will come from there.
-class EnemySpawnPointTipUI : public Component, public PointerEnterHandler, public PointerExitHandler {
+class EnemySpawnPointTipUI : public Component,
+                             public PointerEnterHandler,
+                             public PointerExitHandler,
+                             public PointerClickHandler {
 public:
     // After the camera and its canvas have moved.
     static constexpr int kOrder = kCanvasFitOrder + 10;
@@ -35,9 +38,11 @@ public:
 
     void OnPointerEnter(PointerEvent* event) override;
     void OnPointerExit(PointerEvent* event) override;
+    void OnPointerClick(PointerEvent* event) override;
     void OnLateUpdate() override { Pin(); }
 
 private:
+    void HideHint();
     void Pin();
     void FadeBody(float alpha);
 

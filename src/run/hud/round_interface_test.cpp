@@ -79,6 +79,20 @@ TEST_F(RoundInterface, EnemiesComeFromWhereTheMarkersStood) {
     }
 }
 
+TEST_F(RoundInterface, ATapKeepsAMarkersHintUntilTheNextTouch) {
+    Run(1);
+    const EnemySpawnPointTipUI& marker = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
+    const auto isHintShownAfterTap = [&](const Aim& aim) {
+        Tap(aim);
+        Run(0.5);
+        return marker.tipLabel->IsActive();
+    };
+    EXPECT_TRUE(isHintShownAfterTap(marker));
+    EXPECT_FALSE(isHintShownAfterTap(marker));
+    EXPECT_TRUE(isHintShownAfterTap(marker));
+    EXPECT_FALSE(isHintShownAfterTap(Aim::OnScreen({640, 700})));
+}
+
 TEST(ProgressOutline, RunsClockwiseFromTheTopCentreRoundTheBodyAndItsBorder) {
     // '#' is the body, 'o' a dark border, '*' a speck that doesn't touch them.
     const auto trace = [](std::vector<std::string_view> rows) {

@@ -6,12 +6,14 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/layout/layout_element.h"
+#include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
 #include "run/difficulty/difficulty_parameters.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "run/hud/enemy_enhance_progress_tooltip.h"
 #include "run/modes/difficulty_manager.h"
 #include "run/setup/teleport_ui_localization.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
 
@@ -39,7 +41,7 @@ void DifficultyIndicator::OnEnable() {
 
 void DifficultyIndicator::OnDisable() {
     localeSubscription_.Disconnect();
-    OnPointerExit(nullptr);
+    HideDetails();
     snapshot_.reset();
 }
 
@@ -59,7 +61,7 @@ void DifficultyIndicator::Refresh() {
     }
     if (auto* element = TryGet<LayoutElement>()) element->SetIgnoresLayout(!isShown);
     if (levelText) levelText->SetText(ToText(Level()));
-    if (!isShown) OnPointerExit(nullptr);
+    if (!isShown) HideDetails();
     if (isHovered_) ShowDetails();
 }
 
@@ -71,6 +73,18 @@ void DifficultyIndicator::OnPointerEnter(PointerEvent* /*event*/) {
 }
 
 void DifficultyIndicator::OnPointerExit(PointerEvent* /*event*/) {
+    if (!MobileTooltipInteraction::IsPinned(this)) HideDetails();
+}
+
+void DifficultyIndicator::OnPointerClick(PointerEvent* event) {
+    if (!MobileTooltipInteraction::Enabled() || (event && event->isDragging)) return;
+    const bool isPinned = MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
+        if (self) self->HideDetails();
+    });
+    if (isPinned) OnPointerEnter(event);
+}
+
+void DifficultyIndicator::HideDetails() {
     if (std::exchange(isHovered_, false) && tooltip) tooltip->HideTooltip();
     if (icon) icon->SetSprite(normalSprite);
 }

@@ -24,6 +24,7 @@ struct CustomDifficultyModifierDefinition;
 class DifficultyIndicator : public Component,
                             public PointerEnterHandler,
                             public PointerExitHandler,
+                            public PointerClickHandler,
                             public ScrollHandler {
 public:
     Ref<Image> icon;
@@ -46,11 +47,13 @@ public:
     void OnDisable() override;
     void OnPointerEnter(PointerEvent* event) override;
     void OnPointerExit(PointerEvent* event) override;
+    void OnPointerClick(PointerEvent* event) override;
     void OnScroll(PointerEvent* event) override;
 
 private:
     std::int32_t Level() const { return snapshot_ ? GetLevel(&*snapshot_) : 0; }
     std::string DescribeDifficulty() const;
+    void HideDetails();
 
     // What is shown.
     std::optional<RunDifficultySnapshot> snapshot_;

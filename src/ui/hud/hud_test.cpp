@@ -4,6 +4,7 @@
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/progress_bar.h"
+#include "engine/ui/widgets/scroll_view.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -216,21 +217,32 @@ TEST_F(Hud, ATowerThatAWizardHasSilencedWearsABadge) {
 class DifficultyBadge : public PlayFixture {};
 
 TEST_F(DifficultyBadge, ItShowsTheTierAndListsWhatIsHarder) {
-    const RunChoice choice{.tier = 3};
+    const RunChoice choice{.tier = 15};
     StartAtTitle(*this);
     UnlockForChoice(choice, false);
     Click(Find("Entries/Start"));
     WaitForScene(*this, TransitionManager::Instance()->campIndex);
     SetOut(*this, choice);
     auto& badge = Find<DifficultyIndicator>();
-    EXPECT_EQ(badge.levelText->Text(), "3");
+    EXPECT_EQ(badge.levelText->Text(), "15");
     MoveTo(badge);
     Run(0.5);
     SavePicture("hud_difficulty");
     std::string shown;
     for (const Label* label : badge.tooltip->Object().GetAllBelow<Label>()) shown += label->Text();
-    EXPECT_EQ(std::ranges::count(shown, '\n'), 3) << shown;
+    EXPECT_EQ(std::ranges::count(shown, '\n'), 15) << shown;
     EXPECT_EQ(DescribeTextFaults(*this), "");
+    const ScrollView& list = *badge.tooltip->Object().TryGetBelow<ScrollView>();
+    EXPECT_LE(list.Content()->Transform().MakeRect().Size().y, list.Transform().MakeRect().Size().y);
+
+    // A finger leaves it open, for reading, until the next touch.
+    MoveTo(Aim::OnScreen({1, 1}));
+    EXPECT_FALSE(badge.tooltip->tooltip->IsActive());
+    for (const bool isShown : {true, false}) {
+        Tap(badge);
+        Run(0.5);
+        EXPECT_EQ(badge.tooltip->tooltip->IsActive(), isShown);
+    }
 }
 
 }  // namespace
