@@ -155,6 +155,8 @@ private:
     }
 
     void NoteRecipe(const std::multiset<std::string>& parts, const std::string& result) {
+        // Of three, the first and either other would do. No book tells that, and the storage box refuses.
+        if (parts.size() != 2) Report(result, Format("its recipe has {0} parts, not 2", parts.size()));
         const auto [recipe, isNew] = recipes_.try_emplace(parts, result);
         if (!isNew) Report(result, "its recipe makes '" + recipe->second + "' too");
         std::set<std::string> seen;

@@ -78,6 +78,7 @@ TEST_F(ContentRulesTest, TheCatalogueMustHangTogether) {
     gene("C_Twin", R"("CanSell": true, "Tags": ["Normal"], "CombFormula": ["C_Sold", "C_Sold"])");
     gene("C_Egg", R"("CombFormula": ["C_Sold", "C_Hen"])");
     gene("C_Hen", R"("CanSell": true, "CombFormula": ["C_Egg", "C_Sold"])");
+    gene("C_Three", R"("CombFormula": ["C_Sold", "C_Made", "C_Hen"])");
     Write("Localization/locales.json", R"([{"code": "en"}])");
     Write("Localization/en/Prop.json", R"({"C_Sold_Desc": "{0} and {1}"})");
     SetContentFolders({folder, "build/assets"});
@@ -87,6 +88,7 @@ TEST_F(ContentRulesTest, TheCatalogueMustHangTogether) {
         CheckCatalogue(GameContent(), known),
         testing::UnorderedElementsAre("SO/Genes/C_Sold.json: the text 'C_Sold_Desc' in en asks for 2 values",
                                       "SO/Genes/C_Twin.json: its recipe makes 'C_Made' too",
+                                      "SO/Genes/C_Three.json: its recipe has 3 parts, not 2",
                                       "SO/Genes/C_Hen.json: its recipe needs 'C_Hen' itself",
                                       "SO/Genes/C_Hen.json: no run can obtain 'C_Hen'",
                                       "SO: the known id 'C_Lost' has no record"));

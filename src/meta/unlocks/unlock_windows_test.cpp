@@ -238,6 +238,7 @@ TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
     Click(Find("TagButtons_Row2/Tag_Mana"));
     EXPECT_EQ(World().FindAll<UnlockerItem>().size(), all);
 
+    GameBlackBoard::ComboData->Add({{"P_Spring", "P_FlameCrystal", "P_VolcanicAsh"}, "P_SmoothCoating"});
     list.Select("P_FlameCrystal");
     Step(2);
     EXPECT_EQ(Find("CombinationSlot_Sprite_Source3").Get<CanvasCombUnitMouseHandler>().ID, "P_VolcanicAsh");

@@ -1,4 +1,5 @@
 #include "camp/rescue/in_run_event_persistence.h"
+#include "catalog/black_board/game_black_board.h"
 #include "catalog/records/enemy_data.h"
 #include "catalog/records/enemy_tag.h"
 #include "catalog/records/gene_data.h"
@@ -381,7 +382,8 @@ TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
     Click(*result);
     EXPECT_EQ(Book().HighlightObj(), &Unit(id));
 
-    Book().UpdateFocus("P_TurboCharger", false, true);
+    GameBlackBoard::ComboData->Add({{"P_VortexVane", "P_Spring", "P_Lubricant"}, "P_SmoothCoating"});
+    Book().UpdateFocus("P_SmoothCoating", false, true);
     Run(0.5);
     SavePicture("handbook_three_parts");
 
