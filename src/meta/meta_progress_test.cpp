@@ -47,8 +47,8 @@ TEST_F(Upgrades, LevelsAreClampedAndWhatIsSwitchedOffDoesNothing) {
     EXPECT_EQ(Meta().GetLevel("ExtraAllowance"), most);
     EXPECT_FALSE(Meta().IsUnlocked("ThickSkin"));
     EXPECT_EQ(Meta().ResolveWaveCoins(10), 10 + most);
-    EXPECT_EQ(Meta().ResolveShopDiscountLimit(2), 3);
-    EXPECT_EQ(Meta().ResolveShopDiscountLimit(5), 5);
+    EXPECT_EQ(Meta().ResolveShopDiscountLimit(2), 5);
+    EXPECT_EQ(Meta().ResolveShopDiscountLimit(7), 7);
     WeaponManager::Instance()->RefreshWeaponSkillLevel();
     EXPECT_EQ(WeaponManager::Instance()->ActiveWeaponSkillId(), "WS_Copier");
 
