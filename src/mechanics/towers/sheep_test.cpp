@@ -75,6 +75,7 @@ TEST_F(Sheep, NoSheepComesOfTheImmuneTheCleansedOrTheDead) {
     EnemyBase& immune = PutEnemy(*this, "Knight", {10, 2});
     GiveTrait(immune, "GE_ET_AntiMagic");
     EXPECT_FALSE(Transform(immune));
+    EXPECT_FALSE(Transform(PutEnemy(*this, "B_ShieldHero", {10, 4})));
 
     EnemyBase &cleansed = PutEnemy(*this, "Knight", {10, 0}), &killed = PutEnemy(*this, "Knight", {10, -2});
     ASSERT_TRUE(Transform(cleansed) && Transform(killed));
