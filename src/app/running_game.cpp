@@ -4,7 +4,6 @@
 #include "engine/base/log.h"
 #include "engine/content/scene_files.h"
 #include "engine/input/input.h"
-#include "engine/jobs/main_thread_queue.h"
 #include "engine/render/draw_system.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/window/window.h"
@@ -22,7 +21,6 @@ RunningGame::RunningGame(Window& window, GraphicsDevice* device) : window_(windo
     world_.AddToFrame(FramePlace::Begin, -100, [] {
         Input::Shared().BeginFrame();
         PumpLogNotices();
-        PumpMainThreadQueue();
     });
     SoundSystem::ConnectTo(world_);
     window_.Update(world_);

@@ -53,7 +53,6 @@ public:
     bool IsCurrentSession() const { return !disposed_ && lifecycle_.IsOpen() && active_; }
     bool ShutdownStarted() const { return shutdownStarted_; }
     bool ShutdownCompleted() const { return shutdownCompleted_; }
-    CombatSessionLifecycleState LifecycleState() const { return lifecycle_.State(); }
     // What the units were last told.
     bool CombatPhaseActive() const { return combatPhaseActive_; }
     bool GameplayPaused() const { return gameplayPaused_; }

@@ -1,7 +1,6 @@
 // The order in which the session's services are made, and the order in which they are shut down.
 
 #include "combat/session/combat_session.h"
-#include "combat/session/session_hook_types.h"
 #include "combat/session/session_service_headers.h"
 #include "engine/base/cleanup_batch.h"
 #include "field/enemies/enemy_base.h"
@@ -19,11 +18,11 @@ public:
 
     CombatSession& s;
 
-    const SessionHook::IsActive isActive = [&s = s] { return s.active_; };
-    const SessionHook::IsActive isCombatPhaseActive = [&s = s] { return s.combatPhaseActive_; };
-    const SessionHook::AbilitySystemOf ensureAbilitySystem =
+    const std::function<bool()> isActive = [&s = s] { return s.active_; };
+    const std::function<bool()> isCombatPhaseActive = [&s = s] { return s.combatPhaseActive_; };
+    const std::function<AbilitySystemComponent*(SceneObject*)> ensureAbilitySystem =
         std::bind_front(&CombatSession::EnsureSessionAbilitySystem, &s);
-    const SessionHook::RegisterEnemy registerEnemy = std::bind_front(&CombatSession::RegisterEnemy, &s);
+    const std::function<void(EnemyBase*)> registerEnemy = std::bind_front(&CombatSession::RegisterEnemy, &s);
 
     // For a hook whose answer is its type's default, or nothing at all, unless the session is active.
     template <class Function>

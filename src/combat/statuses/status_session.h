@@ -1,16 +1,25 @@
 #pragma once
 
+#include "combat/ability_system/damage/gameplay_source.h"
+#include "combat/ability_system/values/handles.h"
+#include "core/prelude.h"
+
+#include <functional>
 #include <string_view>
 
-#include "combat/ability_system/damage/gameplay_source.h"
-#include "combat/session/session_hook_types.h"
+namespace engine {
+class SceneObject;
+}
 
 namespace game {
 
+class AbilitySystemComponent;
 class CombatHostServices;
+class EnemyBase;
 class GameplayAbilitySystemWorld;
 class GameplayEntityMap;
 class PoisonGameplayService;
+class TowerBase;
 
 // What the status services see of their combat session. It lives as long as they do. While the session is not
 // active, every look-up answers null, false or the invalid handle.
@@ -23,10 +32,10 @@ struct StatusSession {
     PoisonGameplayService& sourceTypes;
     // The source of what no unit has caused.
     EntityHandle environment;
-    SessionHook::IsActive isActive;
-    SessionHook::IsActive isCombatPhaseActive;
-    SessionHook::AbilitySystemOf ensureAbilitySystem;
-    SessionHook::RegisterEnemy registerEnemy;
+    std::function<bool()> isActive;
+    std::function<bool()> isCombatPhaseActive;
+    std::function<AbilitySystemComponent*(SceneObject*)> ensureAbilitySystem;
+    std::function<void(EnemyBase*)> registerEnemy;
 
     // "Ensure" gives an object its entity when it has none; "Find" never does.
     AbilitySystemComponent* Ensure(SceneObject* object) const;

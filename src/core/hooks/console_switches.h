@@ -13,7 +13,6 @@ public:
 
     static bool IsCombatPhaseEndLocked() { return s_LockCombatPhaseEnd; }
     static bool IsCombatEnemySpawnEnabled() { return s_EnableCombatEnemySpawn; }
-    static void SetCombatEnemySpawnEnabled(bool isEnabled) { s_EnableCombatEnemySpawn = isEnabled; }
 
 protected:
     ~ConsoleSwitches() = default;

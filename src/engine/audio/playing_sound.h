@@ -20,7 +20,6 @@ public:
 
     const SoundEvent& Event() const { return *event_; }
     SoundState State() const { return state_; }
-    bool IsPaused() const { return isPaused_; }
     // Heard, and not on its way out.
     bool IsUnderWay() const { return state_ == SoundState::Starting || state_ == SoundState::Playing; }
 

@@ -89,7 +89,6 @@ void Bodies::Leave(Body& body) {
     for (Collider* collider : std::vector<Collider*>(body.colliders_)) Leave(*collider);
     space_->RemoveHost(body.host_);
     body.host_ = nullptr;
-    body.force_ = {};
     body.isMoving_ = body.isTurning_ = false;
     std::erase(bodies_, &body);
 }

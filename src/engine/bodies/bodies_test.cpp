@@ -339,7 +339,7 @@ TEST_F(BodiesTest, KindsMayChangeAtAnyTime) {
     EXPECT_NEAR(body.Position().x, 1, 1e-4f);
 }
 
-TEST_F(BodiesTest, ImpulsesAndForcesGoByMassAndForm) {
+TEST_F(BodiesTest, ImpulsesGoByMassAndForm) {
     Body& body = Loose("Body", {0, 0});
     body.mass = 2;
     body.angularDamping = 0;
@@ -348,11 +348,6 @@ TEST_F(BodiesTest, ImpulsesAndForcesGoByMassAndForm) {
     // A square of mass 2 resists turning with 2 / 6.
     body.AddTorqueImpulse(1);
     EXPECT_NEAR(body.angularVelocity, 3 * 57.29578f, 0.01f);
-    body.AddForce({0, 100});
-    Steps(1);
-    EXPECT_NEAR(body.velocity.y, 100 / 2.0f * 0.02f, 1e-5f);
-    Steps(1);
-    EXPECT_NEAR(body.velocity.y, 1, 1e-5f);
     body.isRotationFrozen = true;
     const float turned = body.Rotation();
     Steps(5);

@@ -53,8 +53,6 @@ public:
     void MoveTo(Vector2 position);
     void TurnTo(float degrees);
 
-    // Over the next step.
-    void AddForce(Vector2 force) { force_ += force; }
     // At once.
     void AddImpulse(Vector2 impulse);
     void AddTorqueImpulse(float impulse);
@@ -76,7 +74,6 @@ private:
     };
 
     bool isSimulated_ = true;
-    Vector2 force_;
     bool isMoving_ = false, isTurning_ = false;
     Pose target_;
 

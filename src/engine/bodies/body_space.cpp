@@ -216,8 +216,6 @@ void BodySpace::Prepare(Body& body, float seconds) {
     }
     host.SetLinearVelocity(ToBox(velocity));
     host.SetAngularVelocity(spin);
-    if (body.force_ != Vector2{}) host.ApplyForceToCenter(ToBox(body.force_), true);
-    body.force_ = {};
 }
 
 void BodySpace::Read(Body& body) {

@@ -67,11 +67,6 @@ float Collider::DistanceTo(const Collider& other) const {
     return distance;
 }
 
-Body* Collider::AttachedBody() const {
-    if (IsLive()) World().Module<Bodies>().TakeUpTransforms();
-    return body_;
-}
-
 void BoxCollider::MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const {
     const Vector2 half = size_ / 2, at = Offset();
     const Vector2 corners[] = {placement.Point(at - half), placement.Point({at.x + half.x, at.y - half.y}),

@@ -41,7 +41,6 @@ public:
     // 0 when they overlap, infinite when one is nowhere.
     float DistanceTo(const Collider& other) const;
     // Null when it stands alone.
-    Body* AttachedBody() const;
 
     void OnLiveChanged(bool isLive) override;
 

@@ -81,13 +81,11 @@ void Input::Take(const TouchInput& input) {
             std::any_of(fingers_.begin(), fingers_.end(), [&](const Finger& f) { return f.touch.id == id; }))
             ++id;
         fingers_.push_back({input.finger, {id, TouchPhase::Began, input.position, {}}});
-        MoveMouse(id, input);
         isTouchMode_ = true;
         return;
     }
     if (found == fingers_.end()) return;
     Touch& touch = found->touch;
-    MoveMouse(touch.id, input);
     touch.delta += input.position - touch.position;
     touch.position = input.position;
     if (input.kind == TouchInput::Kind::Move) {
@@ -99,13 +97,6 @@ void Input::Take(const TouchInput& input) {
     // A tap within one frame shows its beginning now and its end in the next.
     if (touch.phase != TouchPhase::Began)
         touch.phase = found->isCancelled ? TouchPhase::Cancelled : TouchPhase::Ended;
-}
-
-void Input::MoveMouse(std::int32_t touchId, const TouchInput& input) {
-    if (!touchesMoveMouse_ || touchId != 0) return;
-    pointer_ = input.position;
-    if (input.kind != TouchInput::Kind::Move)
-        Take(KeyInput{key::kMouse0, input.kind == TouchInput::Kind::Begin});
 }
 
 void Input::AgeTouches() {

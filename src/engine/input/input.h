@@ -47,9 +47,6 @@ struct Touch {
     Vector2 delta;
 };
 
-// Automatic: on while a text field has the focus.
-enum class TextInputMode { Off, On, Automatic };
-
 // The state of all devices, constant within a frame. Everything enters through Push and is taken up by
 // BeginFrame, so that a recorded run plays again. A key changes at most once a frame: a press shorter than
 // that is down and held in one frame and up in the next. Nobody misses it, nobody sees both at once.
@@ -83,20 +80,13 @@ public:
     std::span<const Touch> Touches() const { return touches_; }
     // From a touch until the mouse is used again.
     bool IsTouchMode() const { return isTouchMode_; }
-    // Off at first. On: the first finger is the mouse too, for code that knows no touches.
-    void SetTouchesMoveMouse(bool isOn) { touchesMoveMouse_ = isOn; }
 
     // What was typed this frame, with Backspace and Return as control characters.
     const std::string& TypedText() const { return typed_; }
-    // Whoever sets the mode puts the old one back.
-    TextInputMode TextMode() const { return textMode_; }
-    void SetTextMode(TextInputMode mode) { textMode_ = mode; }
     // Told by text fields.
     void SetTextFieldFocus(bool hasFocus) { hasTextField_ = hasFocus; }
     // Whether the system's input method runs. It must not while nobody types: it swallows the movement keys.
-    bool TakesText() const {
-        return textMode_ == TextInputMode::On || (textMode_ == TextInputMode::Automatic && hasTextField_);
-    }
+    bool TakesText() const { return hasTextField_; }
     // Where the input method may open its window.
     Vector2 TextPlace() const { return textPlace_; }
     void SetTextPlace(Vector2 place) { textPlace_ = place; }
@@ -126,7 +116,6 @@ private:
     void Take(const TextInput& input) { typed_ += input.text; }
     void Take(const FocusInput& input);
     void Change(std::size_t code, bool isDown);
-    void MoveMouse(std::int32_t touchId, const TouchInput& input);
     void AgeTouches();
 
     std::vector<InputRecord> queue_;
@@ -138,9 +127,8 @@ private:
     std::array<Vector2, 5> downPlaces_, upPlaces_;
     std::vector<Finger> fingers_;
     std::vector<Touch> touches_;
-    bool isTouchMode_ = false, touchesMoveMouse_ = false;
+    bool isTouchMode_ = false;
     std::string typed_;
-    TextInputMode textMode_ = TextInputMode::Automatic;
     bool hasTextField_ = false;
     Vector2 textPlace_;
     bool isCursorVisible_ = true;

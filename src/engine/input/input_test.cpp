@@ -91,17 +91,8 @@ TEST(Input, AKeyThatChangesOftenInAFrameLosesNoReleaseAndNeverShowsBothAtOnce) {
     EXPECT_EQ(StateOf(input, 'w'), (KeyState{false, false, false}));
 }
 
-TEST(Input, TextIsTakenOnlyForATextFieldUnlessSomebodyAsks) {
+TEST(Input, TypedTextLastsAFrameWithItsControlCharacters) {
     Input input;
-    EXPECT_FALSE(input.TakesText());
-    input.SetTextFieldFocus(true);
-    EXPECT_TRUE(input.TakesText());
-    input.SetTextMode(TextInputMode::Off);
-    EXPECT_FALSE(input.TakesText());
-    input.SetTextFieldFocus(false);
-    input.SetTextMode(TextInputMode::On);
-    EXPECT_TRUE(input.TakesText());
-
     input.Push(TextInput{"龙"});
     input.Push(KeyInput{key::kBackspace, true});
     input.Push(KeyInput{key::kKeypadEnter, true});
@@ -111,22 +102,13 @@ TEST(Input, TextIsTakenOnlyForATextFieldUnlessSomebodyAsks) {
     EXPECT_EQ(input.TypedText(), "");
 }
 
-TEST(Input, AFingerIsTheMouseOnlyWhenAsked) {
+TEST(Input, AFingerIsNeverTheMouse) {
     Input input;
-    for (const bool isOn : {false, true}) {
-        input.SetTouchesMoveMouse(isOn);
-        input.Push(TouchInput{5, TouchInput::Kind::Begin, {30, 40}});
-        // A second finger never is.
-        input.Push(TouchInput{6, TouchInput::Kind::Begin, {99, 99}});
-        input.BeginFrame();
-        EXPECT_EQ(input.MouseWentDown(0), isOn);
-        EXPECT_EQ(input.Pointer(), isOn ? Vector2(30, 40) : Vector2());
-        input.Push(TouchInput{5, TouchInput::Kind::End, {30, 40}});
-        input.Push(TouchInput{6, TouchInput::Kind::End, {99, 99}});
-        input.BeginFrame();
-        EXPECT_EQ(input.MouseWentUp(0), isOn);
-        input.BeginFrame();
-    }
+    input.Push(TouchInput{5, TouchInput::Kind::Begin, {30, 40}});
+    input.BeginFrame();
+    EXPECT_TRUE(input.IsTouchMode());
+    EXPECT_FALSE(input.MouseWentDown(0));
+    EXPECT_EQ(input.Pointer(), Vector2());
 }
 
 TEST(KeyName, CoversLettersFunctionKeysAndUnknownCodes) {

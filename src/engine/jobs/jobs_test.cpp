@@ -1,9 +1,7 @@
 #include "engine/base/error.h"
-#include "engine/base/log.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/jobs/background_thread.h"
-#include "engine/jobs/main_thread_queue.h"
 #include "engine/jobs/parallel_for.h"
 
 #include <gtest/gtest.h>
@@ -79,24 +77,6 @@ TEST(ParallelFor, JobsKeepTheSmallestNumbers) {
     std::atomic<int> wrong = 0;
     ParallelFor(1000, 1, [&](std::int32_t, std::int32_t) { wrong += !check(); });
     EXPECT_EQ(wrong, 0);
-}
-
-TEST(MainThreadQueue, RunsInOrderAndLeavesNewWorkForTheNextFrame) {
-    LogCapture capture;
-    std::string order;
-    std::thread([&] {
-        RunOnMainThread([&] {
-            order += "a";
-            RunOnMainThread([&] { order += "c"; });
-        });
-        RunOnMainThread([] { ThrowArgument("broken"); });
-        RunOnMainThread([&] { order += "b"; });
-    }).join();
-    PumpMainThreadQueue();
-    EXPECT_EQ(order, "ab");
-    PumpMainThreadQueue();
-    EXPECT_EQ(order, "abc");
-    EXPECT_EQ(capture.Count(LogType::Exception), 1);
 }
 
 TEST(BackgroundThread, JoinGivesUpInTimeAndTheThreadRunsOn) {

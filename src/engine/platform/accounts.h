@@ -15,7 +15,6 @@ struct AccountOptions {
     std::string clientId, clientToken, clientPublicKey;
     Region region = Region::China;
     bool isLogging = false;
-    int screenOrientation = 1;
 };
 struct ComplianceOptions {
     bool showsSwitchAccount = true;

@@ -42,9 +42,6 @@ public:
     ConsentSource& Consent() {
         return *consent_;
     }
-    void SetConsent(std::unique_ptr<ConsentSource> consent) {
-        consent_ = std::move(consent);
-    }
 
 private:
     std::unique_ptr<AccountService> accounts_;

@@ -36,13 +36,6 @@ std::string RecordToJson(const T& record, int indent = 0, WriteStyle style = Wri
 }
 
 template <class T>
-T DeepCopy(const T& record) {
-    T copy{};
-    ValueTypeOf<T>().Assign(&copy, &record);
-    return copy;
-}
-
-template <class T>
 bool HaveEqualFields(const T& a, const T& b) {
     return ValueTypeOf<T>().Equals(&a, &b);
 }

@@ -165,7 +165,8 @@ TEST(Records, CopiesAreDeepAndKeepEachKind) {
     auto talk = std::make_shared<TalkStep>();
     talk->lines = {"hi"};
     report.steps = {std::make_shared<WaitStep>(), talk, nullptr};
-    const Report copy = DeepCopy(report);
+    Report copy;
+    ValueTypeOf<Report>().Assign(&copy, &report);
     EXPECT_TRUE(HaveEqualFields(copy, report));
     talk->lines[0] = "bye";
     EXPECT_FALSE(HaveEqualFields(copy, report));

@@ -38,11 +38,6 @@ public:
 
     const Gradient& Colors() const { return colors_; }
     void SetColors(Gradient gradient);
-    Color StartColor() const { return colors_.Evaluate(0); }
-    Color EndColor() const { return colors_.Evaluate(1); }
-    // Make a gradient of these two.
-    void SetStartColor(const Color& color) { SetColors(Gradient::Between(color, EndColor())); }
-    void SetEndColor(const Color& color) { SetColors(Gradient::Between(StartColor(), color)); }
 
     // Extra corners that round the ends and the bends.
     void SetRounding(int capVertices, int cornerVertices);

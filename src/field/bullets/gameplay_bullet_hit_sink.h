@@ -36,7 +36,6 @@ public:
 
     // A record in its reset state, good until the outermost batch ends.
     DamageInfo& RentDamageInfo();
-    std::size_t PendingDamageInfoCount() const { return pendingCount_; }
 
 private:
     void FillBulletDamageInfo(DamageInfo& damageInfo, BulletWorld& world,

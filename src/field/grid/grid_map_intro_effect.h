@@ -32,7 +32,6 @@ public:
     // Plays at most once for each component. Await it in a routine, or start it as one.
     Routine PlayOnce();
     bool IsPlaying() const { return isPlaying_; }
-    void SetIsPlaying(bool isPlaying) { isPlaying_ = isPlaying; }
 
     void OnDisable() override { RestoreVisuals(); }
 

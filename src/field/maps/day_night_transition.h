@@ -23,7 +23,6 @@ public:
     // Seconds of game time.
     float transitionDuration = 2;
 
-    bool IsDay() const { return isDay; }
     // A fade that is still running turns round from where it is.
     void SwitchDayNight(bool day);
     // The land's own light, multiplied into day and night alike.

@@ -12,6 +12,7 @@
 namespace game {
 
 class GeneBase;
+class LinkManager;
 class ProjectileEffectSpecWriter;
 struct DirectionalGeneConfiguration;
 

@@ -24,6 +24,7 @@ class GeneBase;
 class GuardFormationService;
 class GuardPhantomService;
 enum class DynamicGeneKind : std::uint8_t;
+class LevelManager;
 struct DynamicGeneSource;
 struct GeneDefinition;
 struct SeedEventPayload;

@@ -19,6 +19,7 @@ namespace game {
 
 class GameplayCatalogSet;
 class GeneBase;
+class LevelManager;
 class ManaGeneLinkBinding;
 class ManaGeneSourceBinding;
 class ProjectileHitRuleWriter;

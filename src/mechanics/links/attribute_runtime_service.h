@@ -14,6 +14,7 @@ namespace game {
 
 class EntityWithData;
 class FieldItem;
+class LevelManager;
 class UnitState;
 struct DamageInfo;
 

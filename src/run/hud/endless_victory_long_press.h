@@ -44,7 +44,6 @@ public:
     LayoutPadding bubblePadding{10, 32, 15, 40};
 
     bool CanFinishEndlessRun() const;
-    bool IsTipDisplayed() const { return isTipDisplayed_; }
 
     void OnPointerDown(PointerEvent* event) override;
     void OnPointerUp(PointerEvent* event) override;

@@ -58,7 +58,6 @@ public:
     float previewAnchorWorldXThreshold = 0;
 
     // The player's choice, which is kept in the preferences. QuickCombinePreviewToggle changes it.
-    bool IsPreviewEnabled() const { return isPreviewEnabled_; }
     void SetPreviewEnabled(bool isEnabled);
     void LoadSettings();
     void SaveSettings() const;

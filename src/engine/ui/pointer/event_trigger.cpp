@@ -6,14 +6,6 @@ void EventTrigger::Add(PointerEventKind kind, Callback callback) {
     callbacks_[static_cast<std::size_t>(kind)].push_back(std::move(callback));
 }
 
-void EventTrigger::Clear(PointerEventKind kind) {
-    callbacks_[static_cast<std::size_t>(kind)].clear();
-}
-
-void EventTrigger::ClearAll() {
-    for (auto& callbacks : callbacks_) callbacks.clear();
-}
-
 void EventTrigger::Run(PointerEventKind kind, PointerEvent* event) {
     // A callback may add or clear others.
     const auto callbacks = callbacks_[static_cast<std::size_t>(kind)];

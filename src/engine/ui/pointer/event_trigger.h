@@ -31,8 +31,6 @@ public:
     using Callback = std::function<void(PointerEvent*)>;
 
     void Add(PointerEventKind kind, Callback callback);
-    void Clear(PointerEventKind kind);
-    void ClearAll();
     bool Handles(PointerEventKind kind) const { return !callbacks_[static_cast<std::size_t>(kind)].empty(); }
     void Run(PointerEventKind kind, PointerEvent* event);
 

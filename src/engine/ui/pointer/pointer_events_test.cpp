@@ -213,9 +213,6 @@ TEST_F(PointerTest, ClearingEligibilityPreventsTheClick) {
     trigger.Add(PointerEventKind::Up, [](PointerEvent* event) { event->isClickEligible = false; });
     ClickAt({50, 50});
     EXPECT_EQ(clicks, 0);
-    trigger.ClearAll();
-    ClickAt({50, 50});
-    EXPECT_EQ(clicks, 1);
 }
 
 TEST_F(PointerTest, TriggersHandleOnlyTheirKinds) {

@@ -155,11 +155,6 @@ const std::string* Label::LinkAt(Vector2 screenPoint) {
     return Layout().LinkAt(local - Rect().LocalRect().Min());
 }
 
-void Label::ForceUpdate() {
-    UpdateLayout();
-    OnPrepare();
-}
-
 void Label::OnPrepare() {
     if (!hasNews_) return;
     hasNews_ = false;

@@ -80,8 +80,6 @@ public:
     // four vertices may be moved in Mesh().Vertices(); UploadMesh() shows them so until the next rebuild.
     const std::vector<Letter>& RebuildLetters();
 
-    // Lays the text out and tells of it, now instead of before drawing.
-    void ForceUpdate();
     // Names every label whose text has changed, once for each change, when it is laid out. Listeners may
     // rebuild layouts; that alone tells nothing new.
     static Event<Label&>& TextChanged();

@@ -88,7 +88,6 @@ TEST_F(LabelTest, TellsOfAChangedTextOnceThoughTheListenerRebuildsIt) {
     Label::TextChanged().Add(&label, [&](Label& changed) {
         ++told;
         Layouts::RebuildNow(changed.Object());
-        changed.ForceUpdate();
     });
     label.SetText("b");
     label.SetText("b");
@@ -96,7 +95,7 @@ TEST_F(LabelTest, TellsOfAChangedTextOnceThoughTheListenerRebuildsIt) {
     StepAndCapture();
     EXPECT_EQ(told, 1);
     label.SetText("c");
-    label.ForceUpdate();
+    StepAndCapture();
     EXPECT_EQ(told, 2);
     StepAndCapture();
     EXPECT_EQ(told, 2);

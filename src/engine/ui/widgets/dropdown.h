@@ -31,7 +31,6 @@ public:
     const std::vector<DropdownOption>& Options() const { return options_; }
     void SetOptions(std::vector<DropdownOption> options);
     void SetOptions(const std::vector<std::string>& texts);
-    void ClearOptions() { SetOptions(std::vector<DropdownOption>{}); }
     // Index of the chosen option.
     std::int32_t Value() const { return value_; }
     void SetValue(std::int32_t value);

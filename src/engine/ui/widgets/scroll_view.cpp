@@ -94,9 +94,6 @@ void ScrollView::SetVerticalPosition(float position) {
 float ScrollView::HorizontalPosition() const {
     return NormalizedAlong(0);
 }
-void ScrollView::SetHorizontalPosition(float position) {
-    SetNormalizedAlong(0, position);
-}
 
 float ScrollView::Overflow(int axis, float step) const {
     if (movement == ScrollMovement::Unrestricted) return 0;

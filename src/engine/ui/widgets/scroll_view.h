@@ -60,7 +60,6 @@ public:
 
     // Units in a second.
     Vector2 Velocity() const { return velocity_; }
-    void SetVelocity(Vector2 velocity) { velocity_ = velocity; }
     void StopMovement() { velocity_ = {}; }
 
     // 0 left or bottom, 1 right or top; 1 is also the answer of a vertical axis on which everything fits.
@@ -68,7 +67,6 @@ public:
     float VerticalPosition() const;
     void SetVerticalPosition(float position);
     float HorizontalPosition() const;
-    void SetHorizontalPosition(float position);
 
     // The wheel also reaches it from others: pass their event on to here.
     void OnScroll(PointerEvent* event) override;

@@ -66,7 +66,6 @@ public:
     WidgetLook Look() const;
     // Shows a look without being in that state, until the state changes.
     virtual void ShowLook(WidgetLook look, bool instantly);
-    bool IsHovered() const { return isHovered_; }
     bool IsPressed() const { return isPressed_; }
     bool IsSelected() const { return isSelected_; }
     // Makes it the selected object.

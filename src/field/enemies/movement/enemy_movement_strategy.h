@@ -103,7 +103,6 @@ protected:
 class DirectThenFlowFieldMovementStrategy : public EnemyMovementStrategy {
 public:
     void ResetRuntimeState() override;
-    bool IsUsingFlowField() const { return isUsingFlowField_; }
 
 protected:
     void HandleMovementLogic() override;

@@ -33,7 +33,6 @@ public:
     void Configure(SpriteRenderer* renderer, const Color& normal, const Color& colliding);
     void AddContact();
     void RemoveContact();
-    int ActiveContactCount() const { return activeContactCount_; }
 
     void OnLightCollisionEnter(const LightCollisionInfo&) override { AddContact(); }
     void OnLightCollisionExit(const LightCollisionInfo&) override { RemoveContact(); }
