@@ -289,6 +289,7 @@ bool ShopController::CheckNeedSpawnObstacleCleaner() {
     return false;
 }
 
+// No fill asks for this: by itself a charge is offered by its weight, as everything else is.
 void ShopController::CheckAndHandleObstacleCleaner() {
     const bool isMissing = CheckNeedSpawnObstacleCleaner() && !GetCurrentShopItemIdsExcept(nullptr).Contains(
                                                                   GameBlackBoard::OBSTACLE_CLEANER_ID);

@@ -23,6 +23,7 @@
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_fixture.h"
+#include "testing/play_grid.h"
 #include "testing/play_shop.h"
 
 #include <set>
@@ -72,6 +73,18 @@ TEST_F(Shop, EveryFillHasATowerAndNoOfferTwice) {
         Store().RefreshAllShopItems();
         Step();
     }
+}
+
+TEST_F(Shop, TheFourthCheckWithAnObstacleAndNoChargeOnOfferBringsOne) {
+    StartOnOpenBoard(*this);
+    StockShop(*this, {"T_Pistol", "P_Spring", "T_Pistol", "T_Pistol", "T_Pistol"});
+    PutObstacle(*this, "O_Stone", {2, 1});
+    for (int check = 1; check < Store().maxConsecutiveNoObstacleCleaner; ++check) {
+        Store().CheckAndHandleObstacleCleaner();
+        EXPECT_EQ(ShopSlotAt(1).ShopItem()->ID(), "P_Spring");
+    }
+    Store().CheckAndHandleObstacleCleaner();
+    EXPECT_EQ(ShopSlotAt(1).ShopItem()->ID(), "P_HandGrenade");
 }
 
 TEST_F(Shop, AnOfferKeepsItsIdentityThroughFieldTrayAndFieldAndIsSold) {
