@@ -316,19 +316,6 @@ public:
     }
 };
 
-// As Filter, but a listener may answer nothing, which keeps the current value.
-template <class Value, class... Args>
-class Resolver : public ListenerList<std::optional<Value>, Value, Args...> {
-public:
-    Value Resolve(Value value, Args... args) const {
-        this->Walk([&](const auto& listener) {
-            if (auto answer = listener(value, args...)) value = std::move(*answer);
-            return true;
-        });
-        return value;
-    }
-};
-
 // A bag of subscriptions that end together.
 class SubscriptionBag {
 public:

@@ -26,7 +26,6 @@ public:
     };
 
     const std::string& Name() const { return name_; }
-    bool IsFlags() const { return isFlags_; }
     // In declared order.
     std::span<const Member> Members() const { return members_; }
     // Ascending by value; equal values in declared order.
@@ -136,7 +135,6 @@ public:
     const std::type_info& Type() const { return *type_; }
     // Null for what is no component.
     const ComponentClass* Component() const { return component_ ? component_() : nullptr; }
-    bool IsDataAsset() const { return createAsset_ != nullptr; }
 
     // The base class's fields come first.
     std::span<const FieldInfo> Fields() const;
@@ -177,7 +175,6 @@ public:
     // The description of T, whether or not it is registered yet.
     template <class T>
     static TypeInfo& Of();
-    bool IsRegistered() const { return isRegistered_; }
 
     // The object's address as this class; null when it is of another class.
     void* From(Tracked& tracked) const { return fromTracked_ ? fromTracked_(tracked) : nullptr; }

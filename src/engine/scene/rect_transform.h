@@ -32,8 +32,6 @@ public:
                 Vector2 sizeDelta);
 
     // Distance of the lower left corner from the lower left anchor, and of the upper right ones.
-    Vector2 OffsetMin() const { return anchoredPosition_ - sizeDelta_ * pivot_; }
-    Vector2 OffsetMax() const { return anchoredPosition_ + sizeDelta_ * (Vector2::One() - pivot_); }
     void SetOffsets(Vector2 min, Vector2 max);
 
     Vector2 Size() const { return size_; }

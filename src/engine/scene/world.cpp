@@ -249,15 +249,6 @@ SceneObject* World::FindByTag(std::string_view tag) const {
     return found;
 }
 
-std::vector<SceneObject*> World::FindAllByTag(std::string_view tag) const {
-    std::vector<SceneObject*> found;
-    VisitAllActive(*this, kept_, [&](SceneObject& object) {
-        if (object.Tag() == tag) found.push_back(&object);
-        return false;
-    });
-    return found;
-}
-
 // ---- moved transforms
 
 int World::OpenMoveChannel() {

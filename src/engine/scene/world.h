@@ -107,7 +107,6 @@ public:
     // Only among objects that are active in the hierarchy.
     SceneObject* FindByName(std::string_view name) const;
     SceneObject* FindByTag(std::string_view tag) const;
-    std::vector<SceneObject*> FindAllByTag(std::string_view tag) const;
 
     // ---- scenes
     // Fills a new scene with its objects, dormant or not. Throws when its file is missing or damaged.
@@ -115,7 +114,6 @@ public:
     void SetScenePopulator(ScenePopulator populate) { populate_ = std::move(populate); }
     // The game's scenes by build index.
     void SetSceneList(std::vector<std::string> names) { sceneNames_ = std::move(names); }
-    const std::vector<std::string>& SceneList() const { return sceneNames_; }
 
     // Beside what is loaded, at the beginning of the next frame; after the unloads that were asked for before
     // it.

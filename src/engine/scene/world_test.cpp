@@ -119,7 +119,7 @@ TEST_F(WorldTest, ApplicationNoticesGoByOrderAndPassOverTheDead) {
 
 Task<> WaitForEver(Ref<Probe> probe, std::string* log) {
     Guard guard{log};
-    co_await UntilCancelled({});
+    co_await Never({});
     *log += probe->label;
 }
 

@@ -238,9 +238,6 @@ private:
 };
 
 // Ready-made tasks.
-inline Task<> CompletedTask() {
-    return {};
-}
 template <class T>
 Task<T> TaskFromResult(T value) {
     TaskSource<T> source;

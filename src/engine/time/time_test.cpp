@@ -70,27 +70,19 @@ Task<> WaitBoth(CancellationToken token, std::string* log, TaskSource<int>* prom
     *log += std::to_string(co_await promise->GetTask());
 }
 
-Task<> WaitPolitely(CancellationToken token, std::string* log) {
-    co_await UntilCancelled(token);
-    *log += "u";
-}
-
-TEST(Task, NeverEndsInsideTheCancelAndUntilCancelledInTheNextPhase) {
+TEST(Task, NeverEndsInsideTheCancel) {
     TimeService time;
     std::string log;
     CancellationSource source;
     TaskSource<int> promise;
     Task<> never = WaitBoth(source.Token(), &log, &promise);
-    Task<> polite = WaitPolitely(source.Token(), &log);
     time.Step(0.1);
     source.Cancel();
     EXPECT_EQ(log, "n");
     time.Step(0.1);
-    EXPECT_EQ(log, "nu");
-    time.Step(0.1);
     EXPECT_TRUE(promise.TrySetResult(5));
     EXPECT_FALSE(promise.TrySetResult(6));
-    EXPECT_EQ(log, "nu5");
+    EXPECT_EQ(log, "n5");
 }
 
 Task<> Fail(bool later) {

@@ -136,16 +136,6 @@ private:
     std::function<bool()> condition_;
 };
 
-// Ends normally in the task phase after the cancelling; at once when cancelled already.
-class UntilCancelled : public detail::TaskWait {
-public:
-    explicit UntilCancelled(CancellationToken token) : TaskWait(std::move(token)) {}
-    void await_resume() const {}
-
-protected:
-    bool IsOver(const FrameClock&) override { return false; }
-};
-
 // Ends as cancelled inside the call that cancels.
 class Never : public ScheduledWait {
 public:

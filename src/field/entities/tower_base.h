@@ -57,7 +57,6 @@ public:
     void RegisterGameplay();
     void RefreshAttackSolverRuntimeState();
     void RefreshChargingAttackSpeedCompensation();
-    const TowerMechanismDefinition& MechanismDefinition() const { return *mechanismDefinition_; }
     // Never null.
     TowerPersistenceBinding* Persistence() { return &persistence_; }
     const TowerPersistenceBinding* Persistence() const { return &persistence_; }

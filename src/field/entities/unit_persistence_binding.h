@@ -32,7 +32,6 @@ public:
     std::int32_t EntityID() const { return entityId_; }
     void SetEntityID(std::int32_t id);
     UnitId LogicalId() const { return logicalId_; }
-    void SetLogicalId(UnitId id) { logicalId_ = id; }
 
     bool HasRestoredSnapshot() const { return restoredDefinitionId_.has_value(); }
     bool HasBoundUnitState() const { return boundUnitState_ != nullptr; }

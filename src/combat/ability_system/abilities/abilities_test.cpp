@@ -32,7 +32,7 @@ public:
         if (execute) execute(context);
     }
     Task<void> ActivateAsync(AbilityContext context, Token token) override {
-        return run ? run(std::move(context), token) : engine::CompletedTask();
+        return run ? run(std::move(context), token) : engine::Task<>();
     }
 };
 
@@ -360,7 +360,7 @@ TEST_F(Abilities, LeftOverWaitStaysApartFromLaterExecutions) {
         listening = life;
         Run::Rest(context, token, &ends).Detach();
         Run::Listen(context, token, life).Detach();
-        return engine::CompletedTask();
+        return engine::Task<>();
     };
     Start();
     const AbilityHandle ability = Grant(id);
