@@ -10,6 +10,7 @@
 #include "skills/skill_registry.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace game {
 namespace {
@@ -34,13 +35,18 @@ KnownIds IdsOfTheCode() {
 std::vector<std::string> CheckAllContent() {
     const ContentFiles& files = GameContent();
     std::vector<std::string> faults = CheckContent(files);
-    const auto add = [&](const std::vector<std::string>& found) {
-        faults.insert(faults.end(), found.begin(), found.end());
-    };
-    add(CheckGameContent(files));
-    add(CheckCatalogue(files, IdsOfTheCode()));
-    add(CheckMechanisms(files));
-    add(CheckDifficultyContent());
+    const std::function<std::vector<std::string>()> checks[] = {
+        [&] { return CheckGameContent(files); }, [&] { return CheckCatalogue(files, IdsOfTheCode()); },
+        [&] { return CheckMechanisms(files); }, [] { return CheckDifficultyContent(); }};
+    for (const auto& check : checks) {
+        try {
+            const std::vector<std::string> found = check();
+            faults.insert(faults.end(), found.begin(), found.end());
+        } catch (const Error& error) {
+            // A file that holds no JSON ends the check that meets it. The first one has mostly told of it.
+            if (std::ranges::count(faults, error.Message()) == 0) faults.push_back(error.Message());
+        }
+    }
     return faults;
 }
 

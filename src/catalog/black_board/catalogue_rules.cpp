@@ -1,5 +1,6 @@
 #include "catalog/black_board/catalogue_rules.h"
 
+#include "catalog/black_board/content_rules.h"
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/enemy_tag.h"
 #include "catalog/records/skill_data.h"
@@ -22,6 +23,9 @@ constexpr std::string_view kGivenIds[] = {"T_1000",           "T_MiniDragon",   
                                           "P_CenturyDiamond", "P_PiggyBank",      "P_UniversalCoating",
                                           "P_RedFruit",       "P_MechanicalSeed", "P_ConvertCoating"};
 
+// Its rule is a component of its template, so the tables of the rules don't name it.
+constexpr std::string_view kUnitWithOwnComponent = "T_CoinStorage";
+
 // How many values a text asks for: one more than its highest placeholder.
 std::size_t CountWanted(std::string_view text) {
     std::size_t count = 0;
@@ -42,7 +46,7 @@ std::size_t CountValues(const std::string& mechanismText) {
 
 class CatalogueCheck {
 public:
-    explicit CatalogueCheck(const ContentFiles& files) : content_(files), language_(&files) {}
+    explicit CatalogueCheck(const ContentFiles& files) : content_(files), language_(&files), locales_(LocalesWithTexts(files, language_)) {}
 
     std::vector<std::string> Run(const KnownIds& known) {
         CheckUnits(known.units);
@@ -74,6 +78,9 @@ private:
             else if (!obtainable_.contains(id))
                 Report(id, "no run can obtain '" + id + "'");
         }
+        for (const std::string& id : obtainable_)
+            if (files_.contains(id) && id != kUnitWithOwnComponent && std::ranges::count(knownIds, id) == 0)
+                Report(id, "the code doesn't know '" + id + "'; add it to kContentIds");
     }
 
     void CheckSkills(const std::vector<std::string>& classNames) {
@@ -94,11 +101,11 @@ private:
             files_[trait->ID] = trait->AssetPath();
             NotePicture(trait->ID, trait->Icon);
             const std::string name = trait->ID.substr(trait->ID.rfind('_') + 1);
-            for (const Locale& locale : language_.Locales()) {
-                language_.Select(&locale);
+            for (const Locale* locale : locales_) {
+                language_.Select(locale);
                 for (const std::string& key : {name + "_Name", name + "_Desc"})
                     if (!language_.Find("EnemyTag", key))
-                        Report(trait->ID, Format("there is no text '{0}' in {1}", key, locale.code));
+                        Report(trait->ID, Format("there is no text '{0}' in {1}", key, locale->code));
             }
             CheckPlaceholders(*trait, "EnemyTag", {name + "_Desc"},
                               Split(trait->LocalizationParams, ";").size());
@@ -185,18 +192,19 @@ private:
     template <class Record>
     void CheckPlaceholders(const Record& record, std::string_view table, const std::vector<std::string>& keys,
                            std::size_t valueCount) {
-        for (const Locale& locale : language_.Locales()) {
-            language_.Select(&locale);
+        for (const Locale* locale : locales_) {
+            language_.Select(locale);
             std::size_t wanted = 0;
             for (const std::string& key : keys) wanted += CountWanted(language_.Find(table, key).text);
             if (wanted > valueCount)
                 Report(record.ID, Format("the text '{0}' in {1} asks for {2} values", keys.front(),
-                                         locale.code, wanted));
+                                         locale->code, wanted));
         }
     }
 
     const ContentFiles& content_;
     Language language_;
+    const std::vector<const Locale*> locales_;
     // By id.
     std::map<std::string, std::string> files_;
     std::set<std::string> obtainable_;

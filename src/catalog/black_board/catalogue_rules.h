@@ -13,9 +13,9 @@ struct KnownIds {
     std::vector<std::string> units, traits, skillClasses;
 };
 
-// Looks at the catalogue as a whole, and tells of: a known id without a record, an enemy or weapon without a
-// template, a unit that no run can obtain, a recipe that loops or has a twin, a placeholder in a text for
-// which the record has no value, and two records with one picture.
+// Looks at the catalogue as a whole, and tells of: a known id without a record, a unit that the code doesn't
+// know, an enemy or weapon without a template, a unit that no run can obtain, a recipe that loops or has a
+// twin, a placeholder in a text for which the record has no value, and two records with one picture.
 std::vector<std::string> CheckCatalogue(const ContentFiles& files, const KnownIds& known);
 
 }  // namespace game

@@ -36,7 +36,7 @@ const std::vector<RecordTexts>& AllRecordTexts() {
 
 class GameContentCheck {
 public:
-    explicit GameContentCheck(const ContentFiles& files) : files_(files), language_(&files) {}
+    explicit GameContentCheck(const ContentFiles& files) : files_(files), language_(&files), locales_(LocalesWithTexts(files, language_)) {}
 
     std::vector<std::string> Run() {
         const std::vector<Ref<DataAsset>> records = LoadAll<DataAsset>("SO");
@@ -126,12 +126,12 @@ private:
         for (const RecordTexts& wanted : AllRecordTexts())
             if (wanted.className == className)
                 for (const std::string_view ending : wanted.endings)
-                    for (const Locale& locale : language_.Locales()) {
-                        language_.Select(&locale);
+                    for (const Locale* locale : locales_) {
+                        language_.Select(locale);
                         const std::string key = id.AsText() + std::string(ending);
                         if (!language_.Find(wanted.table, key))
                             Report(text, id,
-                                   "there is no text '" + key + "' in " + Path(locale, wanted.table));
+                                   "there is no text '" + key + "' in " + Path(*locale, wanted.table));
                     }
     }
 
@@ -151,23 +151,24 @@ private:
 
     // A text that one language has and another lacks.
     void CheckLanguages() {
-        for (const Locale& locale : language_.Locales())
-            for (const Locale& other : language_.Locales()) {
-                if (&other == &locale) continue;
-                const std::string folder = "Localization/" + locale.code;
-                language_.Select(&other);
+        for (const Locale* locale : locales_)
+            for (const Locale* other : locales_) {
+                if (other == locale) continue;
+                const std::string folder = "Localization/" + locale->code;
+                language_.Select(other);
                 for (const ContentFile* file : files_.FindBelow(folder, "json")) {
                     const ContentText& text = TextOf(file->path);
                     const std::string table = file->path.substr(folder.size() + 1);
                     for (const auto& [key, value] : text.Json().Members())
                         if (!language_.Find(table, key))
-                            Report(text, value, "the text '" + key + "' is missing in " + Path(other, table));
+                            Report(text, value, "the text '" + key + "' is missing in " + Path(*other, table));
                 }
             }
     }
 
     const ContentFiles& files_;
     Language language_;
+    const std::vector<const Locale*> locales_;
     std::map<std::string, ContentText> texts_;
     // By class and id, to find twins.
     std::set<std::string> ids_;
@@ -179,6 +180,14 @@ private:
 
 std::vector<std::string> CheckGameContent(const ContentFiles& files) {
     return GameContentCheck(files).Run();
+}
+
+std::vector<const Locale*> LocalesWithTexts(const ContentFiles& files, const Language& language) {
+    std::vector<const Locale*> locales;
+    for (const Locale& locale : language.Locales())
+        if (locale.fallback.empty() || !files.FindBelow("Localization/" + locale.code, "json").empty())
+            locales.push_back(&locale);
+    return locales;
 }
 
 }  // namespace game

@@ -7,7 +7,9 @@
 
 namespace engine {
 class ContentFiles;
-}
+class Language;
+struct Locale;
+}  // namespace engine
 
 namespace game {
 
@@ -15,5 +17,8 @@ namespace game {
 // recipes of known items, a picture for each record, names and descriptions in every language. One line for
 // each fault, with file and place; empty when all is well.
 std::vector<std::string> CheckGameContent(const ContentFiles& files);
+
+// All but those that share the texts of their fallback, whose faults would be told twice.
+std::vector<const Locale*> LocalesWithTexts(const ContentFiles& files, const Language& language);
 
 }  // namespace game

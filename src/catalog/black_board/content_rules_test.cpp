@@ -46,7 +46,8 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
     Write("SO/Genes/R_Field.json", "{\"class\": \"GeneDataSO\",\n \"Prize\": 3}");
     Write("DataTable/JsonData/EnemyTag.json",
           "[{\"ID\": \"a\"},\n {\"ID\": \"b\", \"Params\": \"flaot,1\"}]");
-    Write("Localization/locales.json", "[{\"code\": \"en\"}, {\"code\": \"de\"}]");
+    Write("Localization/locales.json", "[{\"code\": \"en\"}, {\"code\": \"de\"},"
+          " {\"code\": \"at\", \"fallback\": \"de\"}]");
     Write("Localization/en/Tower.json", "{\n \"R_Good_Name\": \"Good\",\n \"R_Good_Desc\": \"Good\"}");
     Write("Localization/de/Tower.json", "{\"R_Good_Name\": \"Gut\"}");
     SetContentFolders({folder, "build/assets"});
@@ -66,6 +67,7 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
           "Localization/en/Tower.json:3:17: the text 'R_Good_Desc' is missing in Localization/de/Tower.json"})
         EXPECT_THAT(faults, Contains(fault));
     EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("'R_Good' has no picture"))));
+    EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("Localization/at/")))) << "it shares the German texts";
     EXPECT_THAT(CheckContent(GameContent()), Contains(StartsWith("SO/Genes/R_Field.json:2:")));
 }
 
@@ -89,6 +91,8 @@ TEST_F(ContentRulesTest, TheCatalogueMustHangTogether) {
         testing::UnorderedElementsAre("SO/Genes/C_Sold.json: the text 'C_Sold_Desc' in en asks for 2 values",
                                       "SO/Genes/C_Twin.json: its recipe makes 'C_Made' too",
                                       "SO/Genes/C_Three.json: its recipe has 3 parts, not 2",
+                                      "SO/Genes/C_Twin.json: the code doesn't know 'C_Twin'; add it to "
+                                      "kContentIds",
                                       "SO/Genes/C_Hen.json: its recipe needs 'C_Hen' itself",
                                       "SO/Genes/C_Hen.json: no run can obtain 'C_Hen'",
                                       "SO: the known id 'C_Lost' has no record"));

@@ -17,11 +17,12 @@ void CheckFile(const ContentFile& file) {
         ReadSceneFile(file.path, world);
     } else if (file.path.starts_with("Prefabs/")) {
         detail::GetAsset(typeid(SceneObject), file.path);
-    } else if (file.path.starts_with("SO/")) {
-        detail::GetAsset(typeid(DataAsset), file.path);
     } else {
         const ContentText text(file);
-        if (text.Json().Find("class")) detail::GetAsset(typeid(DataAsset), file.path);
+        if (text.Json().Find("class"))
+            detail::GetAsset(typeid(DataAsset), file.path);
+        else if (file.path.starts_with("SO/"))
+            text.Fail(text.Json(), "the record doesn't name its \"class\"");
     }
 }
 

@@ -261,12 +261,16 @@ TEST_F(ContentTest, CheckerNamesEveryFaultyFile) {
     Write("Scenes/Good.json", R"({"objects": [{"name": "A"}]})");
     Write("Scenes/Bad.json", R"({"objects": [{"nme": "A"}]})");
     Write("SO/Bad.json", R"({"class": "Nobody"})");
+    Write("SO/Nameless.json", R"({"price": 2})");
     Write("DataTable/Bad.json", "[1,");
+    Write("DataTable/Closed.json", "[1]]");
     const std::vector<std::string> faults = CheckContent(GameContent());
-    ASSERT_EQ(faults.size(), 3u);
+    ASSERT_EQ(faults.size(), 5u);
     EXPECT_TRUE(faults[0].starts_with("DataTable/Bad.json: "));
-    EXPECT_EQ(faults[1], "SO/Bad.json:1:11: there is no data asset of class \"Nobody\"");
-    EXPECT_TRUE(faults[2].starts_with("Scenes/Bad.json:1:"));
+    EXPECT_TRUE(faults[1].starts_with("DataTable/Closed.json: Text follows the end"));
+    EXPECT_EQ(faults[2], "SO/Bad.json:1:11: there is no data asset of class \"Nobody\"");
+    EXPECT_EQ(faults[3], "SO/Nameless.json:1:1: the record doesn't name its \"class\"");
+    EXPECT_TRUE(faults[4].starts_with("Scenes/Bad.json:1:"));
 }
 
 // Ten thousand objects come and go: no id repeats, and an inactive manager is found before any hook has run.

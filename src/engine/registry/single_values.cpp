@@ -15,6 +15,16 @@ std::string_view KindName(const JsonValue& json) {
     return kNames[static_cast<std::size_t>(json.Kind())];
 }
 
+// The names that an enumeration allows, where they are few enough to be read.
+std::string Choice(const ValueType& type) {
+    constexpr std::size_t kMostNames = 30;
+    if (!type.Enum() || type.Enum()->Members().size() > kMostNames) return {};
+    std::string names;
+    for (const EnumInfo::Member& member : type.Enum()->Members())
+        names += (names.empty() ? " (one of " : ", ") + member.name;
+    return names + ")";
+}
+
 }  // namespace
 
 void FailType(const JsonValue& json, std::string_view what, const ValueType& type,
@@ -22,7 +32,7 @@ void FailType(const JsonValue& json, std::string_view what, const ValueType& typ
     std::string found(KindName(json));
     if (json.IsText()) found = "'" + json.AsText() + "'";
     if (json.IsNumber()) found = json.Digits();
-    context.Fail(json, std::string(what) + " must be of type " + type.Name() + ", not " + found);
+    context.Fail(json, std::string(what) + " must be of type " + type.Name() + ", not " + found + Choice(type));
 }
 
 std::string NameOfType(const std::type_info& type) {

@@ -54,6 +54,7 @@ constexpr PlantedFault kFaults[] = {
 };
 
 struct PlantedFaults : testing::Test {
+    PlantedFaults() { std::filesystem::copy("content", copy, std::filesystem::copy_options::recursive); }
     ~PlantedFaults() override {
         SetContentFolders({"content", "build/assets"});
         // Or the tests that follow would play with the faulty records.
@@ -64,7 +65,6 @@ struct PlantedFaults : testing::Test {
 };
 
 TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
-    std::filesystem::copy("content", copy, std::filesystem::copy_options::recursive);
     for (const PlantedFault& fault : kFaults) {
         const FilePath file = copy / (std::string(fault.file) + ".json");
         std::string text = ReadTextFile(file);
@@ -81,6 +81,16 @@ TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
     const std::vector<std::string> told = CheckAllContent();
     for (const PlantedFault& fault : kFaults)
         EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault.told)));
+}
+
+TEST_F(PlantedFaults, AFileThatHoldsNoJsonIsToldOnceAndEndsNothing) {
+    WriteFile(copy / "SO/Towers/T_AK47.json", R"({"class": "TowerDataSO" "ID": "T_AK47"})");
+    SetContentFolders({copy, "build/assets"});
+    ForgetLoadedAssets();
+
+    const LogCapture quiet;
+    const char* fault = "SO/Towers/T_AK47.json: Unexpected character '\"' in JSON (line 1, column 25).";
+    EXPECT_EQ(std::ranges::count(CheckAllContent(), fault), 1);
 }
 
 }  // namespace
