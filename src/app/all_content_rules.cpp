@@ -7,6 +7,7 @@
 #include "combat/content/reference/mechanism_reference.h"
 #include "engine/content/content_check.h"
 #include "run/difficulty/difficulty_content_rules.h"
+#include "run/waves/wave_content_rules.h"
 #include "skills/skill_registry.h"
 
 #include <algorithm>
@@ -37,7 +38,7 @@ std::vector<std::string> CheckAllContent() {
     std::vector<std::string> faults = CheckContent(files);
     const std::function<std::vector<std::string>()> checks[] = {
         [&] { return CheckGameContent(files); }, [&] { return CheckCatalogue(files, IdsOfTheCode()); },
-        [&] { return CheckMechanisms(files); }, [] { return CheckDifficultyContent(); }};
+        [&] { return CheckMechanisms(files); }, &CheckDifficultyContent, &CheckWaves};
     for (const auto& check : checks) {
         try {
             const std::vector<std::string> found = check();

@@ -45,7 +45,10 @@ TEST_F(BlackBoardTest, LoadsTheShippedContent) {
     EXPECT_TRUE(GameBlackBoard::IsBossImmuneToEffect("GE_ExecuteOnCrit"));
     EXPECT_THAT(board.GetAllEnemysID(), testing::IsSupersetOf({"Common", "Strong", "Archer", "Suicider",
                                                                "Knight", "Sheep", "B_ShieldHero"}));
-    EXPECT_THAT(DescribeContent(), testing::StartsWith("Content: towers 182, genes 205, "));
+    const auto countFiles = [](const char* folder) { return GameContent().FindBelow(folder, "json").size(); };
+    EXPECT_THAT(DescribeContent(),
+                testing::StartsWith(Format("Content: towers {0}, genes {1}, ", countFiles("SO/Towers"),
+                                           countFiles("SO/Genes"))));
 }
 
 TEST_F(BlackBoardTest, FollowsRenamedAndStandInIds) {

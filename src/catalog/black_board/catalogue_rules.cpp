@@ -46,7 +46,8 @@ std::size_t CountValues(const std::string& mechanismText) {
 
 class CatalogueCheck {
 public:
-    explicit CatalogueCheck(const ContentFiles& files) : content_(files), language_(&files), locales_(LocalesWithTexts(files, language_)) {}
+    explicit CatalogueCheck(const ContentFiles& files)
+        : content_(files), language_(&files), locales_(LocalesWithTexts(files, language_)) {}
 
     std::vector<std::string> Run(const KnownIds& known) {
         CheckUnits(known.units);

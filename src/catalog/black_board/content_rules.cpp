@@ -8,6 +8,7 @@
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
 #include "engine/language/language.h"
+#include "engine/language/localized_text.h"
 #include "engine/render/sprite.h"
 
 #include <set>
@@ -36,7 +37,8 @@ const std::vector<RecordTexts>& AllRecordTexts() {
 
 class GameContentCheck {
 public:
-    explicit GameContentCheck(const ContentFiles& files) : files_(files), language_(&files), locales_(LocalesWithTexts(files, language_)) {}
+    explicit GameContentCheck(const ContentFiles& files)
+        : files_(files), language_(&files), locales_(LocalesWithTexts(files, language_)) {}
 
     std::vector<std::string> Run() {
         const std::vector<Ref<DataAsset>> records = LoadAll<DataAsset>("SO");
@@ -46,6 +48,7 @@ public:
         // The game loads neither records nor saves without these.
         for (const char* table : {"EnemyTag", "BossImmuneGE"}) CheckTable(table);
         CheckLanguages();
+        CheckTemplates();
         return std::move(faults_);
     }
 
@@ -130,8 +133,7 @@ private:
                         language_.Select(locale);
                         const std::string key = id.AsText() + std::string(ending);
                         if (!language_.Find(wanted.table, key))
-                            Report(text, id,
-                                   "there is no text '" + key + "' in " + Path(*locale, wanted.table));
+                            ReportText(text, id, key, *locale, wanted.table);
                     }
     }
 
@@ -161,9 +163,44 @@ private:
                     const std::string table = file->path.substr(folder.size() + 1);
                     for (const auto& [key, value] : text.Json().Members())
                         if (!language_.Find(table, key))
-                            Report(text, value, "the text '" + key + "' is missing in " + Path(*other, table));
+                            Report(text, value,
+                                   "the text '" + key + "' is missing in " + Path(*other, table));
                 }
             }
+    }
+
+    // The texts that labels show, told for the file that asks for them and not for those that contain it.
+    void CheckTemplates() {
+        for (const ContentFile* file : files_.FindBelow("Prefabs", "json")) {
+            const Ref<SceneObject> object = Load<SceneObject>(file->path);
+            if (!object) continue;  // The check of all files tells why.
+            for (const LocalizedText* label : object->GetAllBelow<LocalizedText>(true))
+                for (const Locale* locale : locales_) {
+                    language_.Select(locale);
+                    if (label->Key().empty() || language_.Find(label->Table(), label->Key())) continue;
+                    const ContentText& text = TextOf(file->path);
+                    if (const JsonValue* key = TryFindShownKey(text.Json(), label->Key()))
+                        ReportText(text, *key, label->Key(), *locale, label->Table());
+                }
+        }
+    }
+
+    static const JsonValue* TryFindShownKey(const JsonValue& within, const std::string& key) {
+        if (within.IsArray())
+            for (const JsonValue& item : within.Items())
+                if (const JsonValue* found = TryFindShownKey(item, key)) return found;
+        if (!within.IsObject()) return nullptr;
+        for (const auto& [name, value] : within.Members()) {
+            const JsonValue* written = name == "LocalizedText" ? value.Find("key") : nullptr;
+            if (written && written->IsText() && written->AsText() == key) return written;
+            if (const JsonValue* found = TryFindShownKey(value, key)) return found;
+        }
+        return nullptr;
+    }
+
+    void ReportText(const ContentText& text, const JsonValue& at, const std::string& key,
+                    const Locale& locale, std::string_view table) {
+        Report(text, at, "there is no text '" + key + "' in " + Path(locale, table));
     }
 
     const ContentFiles& files_;

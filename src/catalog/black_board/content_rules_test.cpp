@@ -46,7 +46,8 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
     Write("SO/Genes/R_Field.json", "{\"class\": \"GeneDataSO\",\n \"Prize\": 3}");
     Write("DataTable/JsonData/EnemyTag.json",
           "[{\"ID\": \"a\"},\n {\"ID\": \"b\", \"Params\": \"flaot,1\"}]");
-    Write("Localization/locales.json", "[{\"code\": \"en\"}, {\"code\": \"de\"},"
+    Write("Localization/locales.json",
+          "[{\"code\": \"en\"}, {\"code\": \"de\"},"
           " {\"code\": \"at\", \"fallback\": \"de\"}]");
     Write("Localization/en/Tower.json", "{\n \"R_Good_Name\": \"Good\",\n \"R_Good_Desc\": \"Good\"}");
     Write("Localization/de/Tower.json", "{\"R_Good_Name\": \"Gut\"}");
@@ -67,7 +68,8 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
           "Localization/en/Tower.json:3:17: the text 'R_Good_Desc' is missing in Localization/de/Tower.json"})
         EXPECT_THAT(faults, Contains(fault));
     EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("'R_Good' has no picture"))));
-    EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("Localization/at/")))) << "it shares the German texts";
+    EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("Localization/at/"))))
+        << "it shares the German texts";
     EXPECT_THAT(CheckContent(GameContent()), Contains(StartsWith("SO/Genes/R_Field.json:2:")));
 }
 

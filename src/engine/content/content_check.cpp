@@ -1,10 +1,13 @@
 #include "engine/content/content_check.h"
 
+#include "engine/base/format.h"
+#include "engine/base/json.h"
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
 #include "engine/content/scene_files.h"
 #include "engine/scene/world.h"
+#include "engine/storage/files.h"
 
 #include <functional>
 
@@ -24,6 +27,22 @@ void CheckFile(const ContentFile& file) {
         else if (file.path.starts_with("SO/"))
             text.Fail(text.Json(), "the record doesn't name its \"class\"");
     }
+}
+
+// "Prefabs/UI/Window.json:4:12: " where a file names what the message has between quotes, or nothing. For
+// what is logged without its place.
+std::string PlaceOfNamed(const ContentFiles& files, std::string_view message) {
+    const std::size_t begin = message.find('\''), end = message.find('\'', begin + 1);
+    if (end == message.npos) return {};
+    const std::string written = '"' + std::string(message.substr(begin + 1, end - begin - 1)) + '"';
+    for (const ContentFile* file : files.FindBelow("", "json")) {
+        const std::string text = ReadTextFile(file->file);
+        const std::size_t at = text.find(written);
+        if (at == text.npos) continue;
+        const TextPlace place = PlaceInText(text, at);
+        return Format("{0}:{1}:{2}: ", file->Name(), place.line, place.column);
+    }
+    return {};
 }
 
 void CheckClass(const TypeInfo& type) {
@@ -48,7 +67,7 @@ std::vector<std::string> CheckContent(const ContentFiles& files) {
     };
     // What goes on with a stand-in is a fault all the same.
     const LogListener listener([&](const LogEntry& entry) {
-        if (entry.type != LogType::Log) faults.push_back(entry.message);
+        if (entry.type != LogType::Log) faults.push_back(PlaceOfNamed(files, entry.message) + entry.message);
     });
     for (const TypeInfo* type : TypeInfo::All()) check([&] { CheckClass(*type); });
     for (const ContentFile* file : files.FindBelow("", "json")) check([&] { CheckFile(*file); });

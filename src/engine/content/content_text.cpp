@@ -12,9 +12,10 @@ ContentText::ContentText(const ContentFile& file) : name_(file.Name()) {
         // The reader's own words for this are those that damaged saves are reported with.
         const bool isTrailing = error.Kind() == ErrorKind::InvalidOperation;
         throw Error(ErrorKind::BadContent,
-                    name_ + ": " + (isTrailing ? "Text follows the end of the JSON value; look for a bracket "
-                                                 "too many, or one that is missing at the start."
-                                               : error.Message()));
+                    name_ + ": " +
+                        (isTrailing ? "Text follows the end of the JSON value; look for a bracket "
+                                      "too many, or one that is missing at the start."
+                                    : error.Message()));
     }
 }
 

@@ -32,7 +32,8 @@ void FailType(const JsonValue& json, std::string_view what, const ValueType& typ
     std::string found(KindName(json));
     if (json.IsText()) found = "'" + json.AsText() + "'";
     if (json.IsNumber()) found = json.Digits();
-    context.Fail(json, std::string(what) + " must be of type " + type.Name() + ", not " + found + Choice(type));
+    context.Fail(json,
+                 std::string(what) + " must be of type " + type.Name() + ", not " + found + Choice(type));
 }
 
 std::string NameOfType(const std::type_info& type) {

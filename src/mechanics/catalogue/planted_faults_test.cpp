@@ -28,7 +28,12 @@ constexpr PlantedFault kFaults[] = {
     // Without a template.
     {"Prefabs/Enemys/E_Priest", nullptr, nullptr, "there is no template Prefabs/Enemys/E_Priest"},
     {"Prefabs/Weapons/Bow", nullptr, nullptr, "there is no template Prefabs/Weapons/Bow"},
+    {"SO/EnemySpawn/Waves/Wave_08", "\"Knight\"", "\"Night\"", "Wave_08.json: there is no enemy 'Night'"},
+    {"SO/EnemySpawn/Waves/Wave_03", "GE_ET_Angry", "GE_ET_Hungry",
+     "Wave_03.json: there is no trait 'GE_ET_Hungry'"},
     // Without a picture, or with that of another.
+    {"Prefabs/UI/NewGameQuestion", "UI/Panel\"", "UI/Panle\"",
+     "Prefabs/UI/NewGameQuestion.json:19:44: There is no picture 'Sprites/UI/Panle'"},
     {"SO/Genes/P_Tracker", "\"P_Tracker\"", "\"P_Stalker\"", "'P_Stalker' has no picture"},
     {"SO/Enemys/EnemyTags/GE_ET_Fly", "TraitFly", "TraitFlea", "'GE_ET_Fly' has no picture"},
     {"SO/Towers/T_Revolver", "\"ID\"", "\"Sprite\": \"Sprites/Towers/T_Pistol\", \"ID\"",
@@ -37,6 +42,8 @@ constexpr PlantedFault kFaults[] = {
     {"Localization/zh-Hans/Tower", "T_AK47_Name", "X", "no text 'T_AK47_Name' in Localization/zh-Hans"},
     {"Localization/en/Skill", "S_Dice_Desc", "X", "no text 'S_Dice_Desc' in Localization/en"},
     {"Localization/en/Enemy", "Wolf_Name", "X", "no text 'Wolf_Name' in Localization/en"},
+    {"Prefabs/UI/NewGameQuestion", "NewGameTitle", "NewGameTitel",
+     "NewGameQuestion.json:43:60: there is no text 'NewGameTitel' in Localization/en/MainMenu.json"},
     {"Localization/en/EnemyTag", "\"Giant_Desc", "\"X", "there is no text 'Giant_Desc' in en"},
     // A placeholder without a value.
     {"Localization/en/Prop", "\"P_Spring_Desc\": \"", "\"P_Spring_Desc\": \"{8}",

@@ -1,8 +1,5 @@
 #include "run/modes/difficulty_modifier_handlers.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "catalog/black_board/game_black_board.h"
 #include "engine/base/text.h"
 #include "field/entities/gene_base.h"
@@ -13,6 +10,9 @@
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_resolver.h"
 #include "run/waves/spawn_manager.h"
+
+#include <algorithm>
+#include <cmath>
 
 namespace game {
 namespace {

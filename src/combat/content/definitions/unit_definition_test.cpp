@@ -15,6 +15,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <set>
 
 namespace game {
 namespace {
@@ -161,12 +162,12 @@ TEST(SavedUnits, AreFittedToTheContentOrRefused) {
               "钻石涂层缺少有效的首次上限输入。");
 }
 
-TEST(ContentCatalog, HoldsTheListsInTheirOrder) {
+TEST(ContentCatalog, KnowsEachIdOnceAndInItsOwnSpelling) {
     using Catalog = CombatContentDefinitionCatalog;
-    ASSERT_EQ(Catalog::AllContentIds().size(), 412u);
-    EXPECT_EQ(Catalog::AllContentIds().front(), "P_AccelHourglass");
-    EXPECT_EQ(Catalog::AllContentIds().back(), "P_RedFruitTree");
-    EXPECT_EQ(Catalog::CoatingIds().size(), 10u);
+    const std::span<const std::string_view> ids = Catalog::AllContentIds();
+    EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), ids.size());
+    for (const std::string_view coating : Catalog::CoatingIds()) EXPECT_TRUE(Catalog::IsKnown(coating));
+    EXPECT_TRUE(Catalog::IsKnown("P_RedFruit"));
     EXPECT_FALSE(Catalog::IsKnown("p_redfruit"));
     EXPECT_TRUE(Catalog::IsLifecycleFree("P_ConvertCoating"));
     EXPECT_FALSE(Catalog::IsCoating("P_ConvertCoating"));

@@ -4,6 +4,7 @@
 #include "combat/content/reference/mechanism_reference.h"
 #include "engine/content/content_text.h"
 
+#include <algorithm>
 #include <set>
 
 namespace game {
@@ -33,11 +34,12 @@ private:
         } catch (const Error&) {
             return;  // The check of all records tells of texts that can't be read at all.
         }
+        const std::string normalId = IdFor(source, id.AsText());
         const std::size_t before = faults_.size();
         // Several families may stumble over one value in the same words.
         std::set<std::string> told;
         for (const MechanismFamily* family : source.families())
-            for (const MechanismFault& fault : family->Check(IdFor(source, id.AsText()), snapshot.Values())) {
+            for (const MechanismFault& fault : family->Check(normalId, snapshot.Values())) {
                 const std::string at =
                     fault.position ? ", position " + std::to_string(*fault.position) : std::string();
                 std::string line = place + id.AsText() + at + ": " + fault.message;
@@ -49,7 +51,13 @@ private:
             source.parse(id.AsText(), snapshot.Values());
         } catch (const Error& failure) {
             faults_.push_back(place + id.AsText() + ": " + failure.Message());
+            return;
         }
+        const auto readsIt = [&](const MechanismFamily* family) {
+            return family->TryFindRow(normalId, snapshot.Values().size()) != nullptr;
+        };
+        if (!snapshot.Values().empty() && std::ranges::none_of(source.families(), readsIt))
+            faults_.push_back(place + id.AsText() + ": no table of the rules reads them");
     }
 
     static std::string IdFor(const MechanismSource& source, const std::string& id) {

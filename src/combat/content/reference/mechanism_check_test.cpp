@@ -30,6 +30,8 @@ TEST(MechanismCheck, NamesFileIdAndPosition) {
           "{\"class\": \"ObstacleDataSO\", \"ID\": \"O_Stone\", \"MechParams\": \"int,1\"}");
     write("SO/Towers/T_AcidGun.json", "{\"class\": \"TowerDataSO\",\n \"ID\": \"T_AcidGun\"}");
     write("SO/Towers/T_Pistol.json", "{\"class\": \"TowerDataSO\", \"ID\": \"T_Pistol\"}");
+    write("SO/Towers/T_Revolver.json",
+          "{\"class\": \"TowerDataSO\", \"ID\": \"T_Revolver\", \"MechParams\": \"int,1\"}");
     write("DataTable/JsonData/EnemyTag.json",
           "[{\"ID\": \"GE_ET_Giant\", \"Params\": \"int,1;int,1;int,0\", \"BuffParams\": "
           "\"int,1;int,1;int,1\"}]");
@@ -40,6 +42,7 @@ TEST(MechanismCheck, NamesFileIdAndPosition) {
             "SO/Genes/P_Scope.json:2:16: MechParams of P_Scope, position 1: P_Scope.value1 必须是数值。",
             "SO/Obstacles/O_Stone.json:1:60: MechParams of O_Stone: O_Stone 最多允许 0 个机制参数。",
             "SO/Towers/T_AcidGun.json:2:8: MechParams of T_AcidGun: T_AcidGun 需要至少 5 个机制参数。",
+            "SO/Towers/T_Revolver.json:1:60: MechParams of T_Revolver: no table of the rules reads them",
             "DataTable/JsonData/EnemyTag.json:1:34: Params of GE_ET_Giant: GE_ET_Giant "
             "的体型倍率和移速除数必须大于零。"));
     std::filesystem::remove_all(folder);

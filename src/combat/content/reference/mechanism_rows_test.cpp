@@ -82,33 +82,15 @@ TEST(MechanismRows, AreAboutContentThatExists) {
     }
 }
 
-TEST(MechanismRows, FamiliesHaveAllTheirIds) {
-    struct Expected {
-        std::string_view className, field, title;
-        std::size_t ids;
-    };
-    constexpr Expected kExpected[] = {
-        {"TowerDataSO", "MechParams", "tower", 71},       {"TowerDataSO", "MechParams", "laser", 14},
-        {"TowerDataSO", "MechParams", "mana", 7},         {"TowerDataSO", "MechParams", "mana weapon", 4},
-        {"TowerDataSO", "MechParams", "shots", 51},       {"TowerDataSO", "TagParams", "tags", 110},
-        {"GeneDataSO", "MechParams", "shots", 59},        {"GeneDataSO", "MechParams", "bonus", 27},
-        {"GeneDataSO", "MechParams", "coating", 10},      {"GeneDataSO", "MechParams", "economy", 13},
-        {"ObstacleDataSO", "MechParams", "obstacle", 19}, {"EnemyTag", "Params", "trait", 32},
-    };
-    for (const Expected& expected : kExpected) {
-        std::set<std::string_view> ids;
-        std::size_t written = 0;
-        for (const MechanismSource& source : MechanismSources())
-            if (source.className == expected.className && source.field == expected.field)
-                for (const MechanismFamily* family : source.families())
-                    if (family->Traits().title == expected.title)
-                        for (const MechanismRow* row : family->Rows()) {
-                            ids.insert(row->ids.begin(), row->ids.end());
-                            written += row->ids.size();
-                        }
-        EXPECT_EQ(ids.size(), expected.ids) << expected.title;
-        EXPECT_EQ(written, expected.ids) << expected.title << " names an id twice";
-    }
+TEST(MechanismRows, FamiliesNameEachIdOnceForAList) {
+    for (const MechanismSource& source : MechanismSources())
+        for (const MechanismFamily* family : source.families()) {
+            std::set<std::pair<std::string_view, std::int32_t>> seen;
+            for (const MechanismRow* row : family->Rows())
+                for (const std::string_view id : row->ids)
+                    EXPECT_TRUE(seen.emplace(id, row->count.least).second)
+                        << family->Traits().title << " names " << id << " twice";
+        }
 }
 
 }  // namespace

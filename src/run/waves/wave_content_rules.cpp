@@ -1,0 +1,41 @@
+#include "run/waves/wave_content_rules.h"
+
+#include "catalog/records/enemy_data.h"
+#include "catalog/records/enemy_tag.h"
+#include "engine/base/format.h"
+#include "engine/content/assets.h"
+#include "run/waves/enemy_spawn_data.h"
+
+#include <set>
+
+namespace game {
+namespace {
+
+template <class Record>
+std::set<std::string> IdsOf(std::string_view folder) {
+    std::set<std::string> ids;
+    for (const Ref<Record>& record : LoadAll<Record>(folder)) ids.insert(record->ID);
+    return ids;
+}
+
+}  // namespace
+
+std::vector<std::string> CheckWaves() {
+    const std::set<std::string> enemies = IdsOf<EnemyDataSO>("SO/Enemys"),
+                                traits = IdsOf<EnemyTagSO>("SO/Enemys/EnemyTags");
+    std::vector<std::string> faults;
+    for (const Ref<EnemySpawnDataPerWave>& wave : LoadAll<EnemySpawnDataPerWave>("SO/EnemySpawn")) {
+        const auto check = [&](const std::set<std::string>& known, const char* kind, const std::string& id) {
+            if (!known.contains(id))
+                faults.push_back(Format("{0}.json: there is no {1} '{2}'", wave->AssetPath(), kind, id));
+        };
+        for (const RandomTagData& trait : wave->TagPool) check(traits, "trait", trait.TagID);
+        for (const EnemySpawnDataPerPoint& point : wave->Points) {
+            check(enemies, "enemy", point.ID);
+            for (const RandomTagData& trait : point.RandomTagDatas) check(traits, "trait", trait.TagID);
+        }
+    }
+    return faults;
+}
+
+}  // namespace game

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "core/prelude.h"
+
+#include <string>
+#include <vector>
+
+namespace game {
+
+// Tells of waves that bring enemies or traits without a record, which would fail only when the wave comes.
+std::vector<std::string> CheckWaves();
+
+}  // namespace game
