@@ -8,7 +8,10 @@
 #include "engine/content/assets.h"
 #include "engine/input/input.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/points.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/enemy_base.h"
@@ -111,6 +114,32 @@ TEST_F(Princess, ALaserReachesWhoStandsOutsideTheView) {
     EnemyBase& archer = PutEnemy(*this, "Archer", {4, top + 2});
     ASSERT_TRUE(RunUntil([&] { return IsHurt(archer); }));
     EXPECT_GT(archer.Transform().Position().y, top);
+}
+
+TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    const auto heightOnScreen = [](SceneObject& object, Vector3 point) {
+        return WorldToScreen(CameraOf(object.Transform()), point).y;
+    };
+    SceneObject &bar = Find("Flags"), &body = *Her().Object().FindPath("BodyHolder/Body");
+    for (const bool isFixed : {false, true}) {
+        SCOPED_TRACE(isFixed);
+        Preferences::Shared().SetInt("FixedPerspective", isFixed);
+        CameraController::Instance()->ApplyFixedPerspectiveSetting();
+        Her().TeleportTo({-2.5f, 0});
+        Run(3);
+        HoldKey('w');
+        Run(4);
+        SavePicture(Format("princess_at_the_top_{0}", isFixed ? "fixed" : "followed"));
+        ReleaseKey('w');
+        const float edge = heightOnScreen(bar, bar.Transform().TryRect()->WorldCorners()[0]);
+        const float crown = heightOnScreen(body, body.Get<SpriteRenderer>().Bounds().Max());
+        const float middle = heightOnScreen(body, {});
+        EXPECT_GT((edge - crown) / (edge - middle), 0);
+        // The board's uppermost row is in her reach even so.
+        EXPECT_GT(Her().BodyPosition().y, isFixed ? 3.5f : 5);
+    }
 }
 
 TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {

@@ -1,4 +1,5 @@
 #include "economy/coin_manager.h"
+#include "engine/ui/text/label.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/airwall_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -225,6 +226,16 @@ TEST_F(Loot, TheLootLastsUntilTheTokenChestIsOpenedToo) {
     TakeCard(*this);
     EXPECT_TRUE(Skills().HasSkillById(token));
     EXPECT_TRUE(LootEnds());
+}
+
+TEST_F(Loot, TheCardOfAnActiveSkillNamesTheKeyThatFiresIt) {
+    StartAtLoot(0);
+    Offer({"S_Coal", "S_Thorns"});
+    SavePicture("loot_active_key");
+    const std::vector<SkillOptionUI*> cards = OfferedCards(*this);
+    EXPECT_TRUE(cards[0]->activeText->Object().IsActive());
+    EXPECT_NE(cards[0]->activeText->Text().find("Space"), std::string::npos);
+    EXPECT_FALSE(cards[1]->activeText->Object().IsActive());
 }
 
 TEST_F(Loot, ASecondActiveSkillIsAskedAboutAndMayBeRefused) {

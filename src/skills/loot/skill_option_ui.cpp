@@ -14,6 +14,8 @@
 #include "engine/ui/pointer/event_trigger.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/grid/input/input_helper.h"
+#include "field/grid/input/key_board_manager.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "presentation/audio/audio_manager.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
@@ -33,6 +35,7 @@ REGISTER_TYPE(SkillOptionUI)
     .Field("nameText", &SkillOptionUI::nameText)
     .Field("stackText", &SkillOptionUI::stackText)
     .Field("descriptionText", &SkillOptionUI::descriptionText)
+    .Field("activeText", &SkillOptionUI::activeText)
     .Field("iconImage", &SkillOptionUI::iconImage)
     .Field("selectButton", &SkillOptionUI::selectButton)
     .Field("rarityColorController", &SkillOptionUI::rarityColorController)
@@ -117,6 +120,7 @@ void SkillOptionUI::Fill(SkillDataSO& data, const Levels& levels, SelectHandler 
     LocalizationKit::SetLocalization(nameText.Get(), table, key + "_Name");
     stackText->SetText(levels.current ? Format("Lv.{0} → Lv.{1}", *levels.current, levels.target)
                                       : Format("Lv.{0}", levels.target));
+    ShowHowToFire();
     ShowTokenIcons();
     LocalizationKit::SetLocalization(descriptionText.Get(), table, key + "_Desc",
                                      DescriptionArguments(levels));
@@ -145,6 +149,20 @@ TextArguments SkillOptionUI::DescriptionArguments(const Levels& levels) const {
         arguments.emplace_back(now == next ? next : now + " → " + next);
     }
     return arguments;
+}
+
+void SkillOptionUI::ShowHowToFire() {
+    if (!activeText) return;
+    activeText->Object().SetActive(skillData->SkillType == ESkillType::Active);
+    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+    std::string key;
+    if (keys && !InputHelper::IsTouchInUse())
+        key =
+            KeyBoardData::GetKeyDisplayName(keys->GetKeyCode(EKeyBoardType::ActiveSkill, EKeySlot::Primary));
+    if (key.empty())
+        LocalizationKit::SetLocalization(activeText.Get(), "UI_Gameplay", "LootActive");
+    else
+        LocalizationKit::SetLocalization(activeText.Get(), "UI_Gameplay", "LootActiveKey", {key});
 }
 
 void SkillOptionUI::ShowTokenIcons() {

@@ -29,6 +29,8 @@ public:
     using SelectHandler = std::function<void(SkillDataSO*, SkillOptionUI&)>;
 
     Ref<Label> nameText, stackText, descriptionText;
+    // Says that the player has to fire the skill, and with which key.
+    Ref<Label> activeText;
     Ref<Image> iconImage;
     Ref<Button> selectButton;
     Ref<RarityColorController> rarityColorController;
@@ -74,6 +76,7 @@ private:
 
     void Fill(SkillDataSO& data, const Levels& levels, SelectHandler onSelect);
     TextArguments DescriptionArguments(const Levels& levels) const;
+    void ShowHowToFire();
     void ShowTokenIcons();
     void RebuildBondHint();
     void AddBondLine(SkillBondDataSO& bond, const SkillDataSO& partner);

@@ -80,6 +80,8 @@ protected:
         const Rect box = ScreenRect(popup.Object());
         EXPECT_TRUE(screen.Contains(box.Min()) && screen.Contains(box.Max()));
         EXPECT_GT(popup.contentText->Text().size(), 20u);
+        // Whoever buys looks at the coins.
+        EXPECT_FALSE(box.Overlaps(ScreenRect(Find("Wallet/Coins"))));
         if (const TooltipDisplayer* tip = TooltipManager::Instance()->CurrentTooltipDisplayer();
             tip && tip->IsShown())
             EXPECT_FALSE(box.Overlaps(ScreenRect(*tip->UIPanel)));

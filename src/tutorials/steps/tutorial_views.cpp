@@ -38,8 +38,8 @@ constexpr Vector2 kPopupPlaces[] = {{0, 0},         {0, 0.25f},       {0, -0.25f
                                     {0.25f, 0.25f}, {-0.25f, -0.25f}, {0.25f, -0.25f}};
 
 // A popup that makes way keeps this far from the tooltip and the screen's edge, and covers this share of its
-// way in a second.
-constexpr float kPopupClearance = 12, kPopupRiseRate = 18;
+// way in a second. It stays below the bars at the top: whoever looks at an offer counts the coins.
+constexpr float kPopupClearance = 12, kPopupRiseRate = 18, kTopBars = 104;
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
@@ -108,7 +108,7 @@ float Popup::RiseAboveTooltip() const {
     // Where there is no room above, it goes below. Tooltips are drawn over it in any case.
     const float up = other.y + other.height + kPopupClearance - home.y,
                 down = other.y - kPopupClearance - home.y - home.height;
-    const float highest = screen.y + screen.height - kPopupClearance - home.y - home.height;
+    const float highest = screen.y + screen.height - kTopBars - kPopupClearance - home.y - home.height;
     return up > highest && home.y + down >= screen.y ? down : std::min(up, highest);
 }
 
