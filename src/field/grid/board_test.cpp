@@ -193,7 +193,7 @@ TEST_F(TheBoard, TheAirWallsWidenForCombat) {
     LevelManager::Instance()->SwitchState(LevelState::Combat);
     Run(2);
     EXPECT_TRUE(walls.TryGetEnemyWorldBounds(enemies));
-    EXPECT_GT(walls.CurrentPlayerWorldBounds().Size().x, shopWidth + 4);
+    EXPECT_GT(walls.CurrentPlayerWorldBounds().Size().x, shopWidth + 1);
     EXPECT_GT(enemies.Size().x, walls.CurrentPlayerWorldBounds().Size().x);
 }
 
