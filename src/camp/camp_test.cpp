@@ -4,6 +4,7 @@
 #include "camp/grounds/teleport.h"
 #include "catalog/black_board/game_black_board.h"
 #include "economy/currency_manager.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/entities/player_controller.h"
@@ -100,6 +101,9 @@ TEST_F(Camp, ForgedWeaponsFillTheMendedAltarsInTheOrderOfForging) {
     const WeaponStand& broken = Find("SledgeHammerAltar").Get<WeaponStand>();
     StandAt(broken);
     SavePicture("camp_broken_altar");
+    const WeaponTokenPanel& card = Find<WeaponTokenPanel>();
+    EXPECT_EQ(card.WImage->Sprite(), broken.brokenAltarSprite);
+    EXPECT_TRUE(card.WImage->IsActiveAndEnabled());
     CampAltarRepairState::MarkRepaired(broken.AltarId());
     EXPECT_EQ(broken.weaponName, "Laser") << "It is the first in the row.";
     EXPECT_TRUE(WeaponStand::HasFreeForgeAltar());

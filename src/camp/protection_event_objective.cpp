@@ -6,6 +6,7 @@
 #include "camp/rescue/in_run_event_panel.h"
 #include "catalog/damage/damage_info.h"
 #include "core/logging/game_log.h"
+#include "engine/bodies/collider.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
@@ -214,6 +215,7 @@ Vector3 ProtectionEventObjective::LeaveBoard() {
     gridUnit_->CellsGroup()->SetCellVisualsHidden(true);
     Get<LightCompositeCollider2D>().SetRuntimeCollidersActive(false);
     Get<LightBody2D>().SetEnabled(false);
+    if (auto* pointerBox = TryGet<Collider>()) pointerBox->SetEnabled(false);
     if (healthBarObject_) healthBarObject_->SetActive(false);
     const std::optional<Vector3> place = ViewportPositionOf(*this);
     const Vector3 direction{place && place->x <= 0.5f ? -1.0f : 1.0f, 0, 0};

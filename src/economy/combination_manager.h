@@ -3,6 +3,7 @@
 #include "combat/unit_state/service/unit_state_service.h"
 #include "core/content/combinable_data.h"
 #include "core/scene/singleton.h"
+#include "core/vocabulary/item_tag.h"
 #include "engine/base/event.h"
 #include "engine/base/ordered_set.h"
 
@@ -56,6 +57,7 @@ public:
     void RefreshUnlockedItems();
     bool IsItemUnlocked(std::string_view id) const;
     bool IsItemDirectlyUnlocked(std::string_view id) const;
+    // What the shop sells with the run's tokens, and all that can be made of it.
     bool IsItemAvailableByTokenForDisplay(std::string_view id) const;
     bool IsRecipeFullyAvailableForDisplay(const CombinableData* recipe) const;
 
@@ -110,6 +112,7 @@ private:
     void InitBinaryRelatedRecipeIndex();
     void CalculateEffectivelyLockedItems();
     void RecursivelyLockDependents(const std::string& lockedId);
+    void CollectItemsOfTokens(std::span<const EItemTag> tokens) const;
     bool HaveRecipe(const CombinableUnit& main, const CombinableUnit& sub) const;
     bool ArePartners(std::string_view id, std::string_view other) const;
     bool IsCombinationTargetUnlocked(const std::string& first, const std::string& second) const;
@@ -131,6 +134,9 @@ private:
     OrderedMap<std::string, IdSet> partners_;
     OrderedMap<std::string, OrderedSet<std::int32_t>> recipeIndexes_, binaryRelatedRecipes_;
     IdSet unlockedItemIds_, effectivelyLockedIds_;
+    // Collected when they are asked for and the tokens have changed.
+    mutable IdSet itemIdsOfTokens_;
+    mutable std::vector<EItemTag> tokensOfItems_;
 
     std::vector<Ref<CombinableUnit>> allUnits_;
     std::vector<Ref<CombinationPlaceGroup>> combinationGroups_;

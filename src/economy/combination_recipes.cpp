@@ -56,6 +56,7 @@ void CombinationManager::OnEnable() {
 
 void CombinationManager::LoadRecipes(std::vector<CombinableData> recipes) {
     recipes_ = std::move(recipes);
+    tokensOfItems_.clear();
     InitBinaryRelatedRecipeIndex();
     RefreshUnlockedItems();
     InitDic();
@@ -128,9 +129,28 @@ bool CombinationManager::IsItemAvailableByTokenForDisplay(std::string_view id) c
     if (!pool || !pool->tokenSystemEnabled || pool->tokenList.empty()) return true;
     if (!GameBlackBoard::Instance()->GetEntityData(id)) return false;
     const auto record = ItemRecord::TryFind(id);
-    return !record || std::ranges::all_of(record->tags, [&](EItemTag tag) {
-        return std::ranges::count(pool->tokenList, tag) > 0;
-    });
+    if (!record || record->tags.empty()) return true;
+    if (tokensOfItems_ != pool->tokenList) CollectItemsOfTokens(pool->tokenList);
+    return itemIdsOfTokens_.Contains(id);
+}
+
+// The shop sells an item as soon as one of its families is there. To ask for all of them would hide half of
+// what is on offer, and say of a pair in the player's hands that it needs another token. Recipes lead on from
+// there, also to other families.
+void CombinationManager::CollectItemsOfTokens(std::span<const EItemTag> tokens) const {
+    const GameBlackBoard& board = *GameBlackBoard::Instance();
+    tokensOfItems_.assign(tokens.begin(), tokens.end());
+    itemIdsOfTokens_.clear();
+    for (const EItemTag token : tokens) {
+        for (const std::string& id : board.GetTowersByTag(token)) itemIdsOfTokens_.Add(id);
+        for (const std::string& id : board.GetGenesByTag(token)) itemIdsOfTokens_.Add(id);
+    }
+    const auto isFound = [this](const std::string& id) { return itemIdsOfTokens_.Contains(id); };
+    for (std::size_t known = 0; known != itemIdsOfTokens_.size();) {
+        known = itemIdsOfTokens_.size();
+        for (const auto& [ids, result] : recipes_)
+            if (!ids.empty() && std::ranges::all_of(ids, isFound)) itemIdsOfTokens_.Add(result);
+    }
 }
 
 bool CombinationManager::IsRecipeFullyAvailableForDisplay(const CombinableData* recipe) const {

@@ -121,7 +121,6 @@ void WeaponTokenPanel::OnLateUpdate() {
 }
 
 void WeaponTokenPanel::SetRepairMode(bool isRepair) {
-    if (WImage) WImage->Object().Parent()->SetActive(!isRepair);
     if (TInfo) TInfo->SetActive(isRepair);
     ShowPicture(TImage, isRepair ? tokenLockedSprite : nullptr);
 }
@@ -170,6 +169,8 @@ void WeaponTokenPanel::UpdateTImage(std::span<const std::string> tokenIds) const
 void WeaponTokenPanel::ShowRepair(Vector3 position, const WeaponStand* stand) {
     if (!stand) return;
     SetRepairMode(true);
+    // The altar itself, which has no weapon to show.
+    ShowPicture(WImage, stand->brokenAltarSprite);
     BindInfoText(ContentRectTransform->FindBelow("WName"), UiTableName, "AltarRepair_Title");
     BindInfoText(WInfo, UiTableName, "AltarRepair_StandBroken");
     const auto [key, color] =

@@ -6,6 +6,7 @@
 #include "camp/rescue/in_run_event_persistence.h"
 #include "camp/rescue/in_run_event_planning.h"
 #include "economy/storage_box_item.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -17,6 +18,7 @@
 #include "testing/play_run.h"
 #include "tutorials/dialogue/dialogue_manager.h"
 #include "tutorials/guide_system_toggle_resolver.h"
+#include "ui/tooltips/tooltip_manager.h"
 
 #include <gmock/gmock.h>
 
@@ -25,6 +27,7 @@ namespace {
 
 using Planning = InRunEventPlanning;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 TEST(RescuePath, GoesOverCornersOnlyWhenItMust) {
     const Rect dragon{-1, -1, 2, 2};
@@ -60,6 +63,14 @@ protected:
         return *Ref(Events().ActiveObjective());
     }
 
+    static std::string TooltipText() {
+        std::string all;
+        const TooltipDisplayer& panel = *TooltipManager::Instance()->geneTooltipDisplayer;
+        if (panel.IsShown())
+            for (const Label* label : panel.UIPanel->GetAllBelow<Label>()) all += label->Text() + "\n";
+        return all;
+    }
+
     void QuitAndContinue() {
         GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
         Quit();
@@ -87,6 +98,12 @@ TEST_F(Rescue, WhoLivesThroughTwoFightsJoinsTheCamp) {
     ASSERT_EQ(cells.size(), 1u);
     Drag(AimAtCell(cells[0]), AimAtCell({0, 0}));
     EXPECT_EQ(CellsHeldBy(*smith->GridUnit()), cells);
+
+    MoveTo(AimAtCell(cells[0]));
+    Run(0.3);
+    SavePicture("rescue_tooltip");
+    EXPECT_THAT(TooltipText(), HasSubstr("Brann the Smith"));
+    EXPECT_THAT(TooltipText(), HasSubstr("Fights left: 2."));
 
     StartEmptyFight(*this);
     CeaseFire(*this);

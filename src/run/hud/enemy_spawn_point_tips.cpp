@@ -34,8 +34,9 @@ namespace {
 
 // Half the board, in world units.
 constexpr Vector2 kHalfBoard{6, 4};
-// In canvas units: the row of flags, and a marker's arrow below it.
-constexpr float kRoomAtTop = 176;
+// In canvas units: the row of flags with a marker's arrow below it, and the shop, whose offers carry
+// stickers, with an arrow above it.
+constexpr float kRoomAtTop = 184, kRoomAtBottom = 332;
 constexpr float kHoveredAlpha = 0.5f;
 constexpr double kFadeSeconds = 0.2;
 
@@ -74,8 +75,9 @@ void EnemySpawnPointTipUI::Pin() {
     Camera* camera = CameraOf(Transform());
     Vector2 local;
     if (!ScreenToLocal(*panel, WorldToScreen(camera, targetWorldPosition_), camera, local)) return;
+    const Rect screen = panel->LocalRect();
     Transform().MakeRect().SetAnchoredPosition(
-        {local.x, std::min(local.y, panel->LocalRect().YMax() - kRoomAtTop)});
+        {local.x, Clamp(local.y, screen.y + kRoomAtBottom, screen.YMax() - kRoomAtTop)});
 }
 
 void EnemySpawnPointTipUI::OnPointerEnter(PointerEvent*) {

@@ -1,4 +1,8 @@
+#include "economy/shop_controller.h"
+#include "economy/shop_slot.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/points.h"
 #include "field/enemies/enemy_base.h"
 #include "run/hud/enemy_enhance_progress_system.h"
 #include "run/hud/enemy_enhance_progress_tooltip.h"
@@ -11,6 +15,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_shop.h"
 
 namespace game {
 namespace {
@@ -91,6 +96,36 @@ TEST_F(RoundInterface, ATapKeepsAMarkersHintUntilTheNextTouch) {
     EXPECT_FALSE(isHintShownAfterTap(marker));
     EXPECT_TRUE(isHintShownAfterTap(marker));
     EXPECT_FALSE(isHintShownAfterTap(Aim::OnScreen({640, 700})));
+}
+
+TEST_F(RoundInterface, MarkersStayClearOfTheDiscountStickersAndTheFlags) {
+    const auto pixelsOf = [](const SceneObject& element) {
+        Camera* camera = CameraOf(element.Transform());
+        Vector2 least{1e6f, 1e6f}, most{-1e6f, -1e6f};
+        for (const Vector3 corner : element.Transform().TryRect()->WorldCorners()) {
+            const Vector2 pixel = WorldToScreen(camera, corner);
+            least = {std::min(least.x, pixel.x), std::min(least.y, pixel.y)};
+            most = {std::max(most.x, pixel.x), std::max(most.y, pixel.y)};
+        }
+        return Rect::FromMinMax(least, most);
+    };
+    WaitForShop(*this);
+    Find<ShopController>().SetForceAllDiscounts(true);
+    Run(1);
+    std::vector<Rect> taken;
+    for (const auto& slot : Find<ShopController>().Slots())
+        taken.push_back(pixelsOf(*slot->Object().FindChild("DiscountTip")));
+    for (const auto& flag : Find<EnemyEnhanceProgressSystem>().Flags())
+        taken.push_back(pixelsOf(flag->Object()));
+
+    EnemySpawnPointTipUI& marker = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
+    for (int degrees = 0; degrees < 360; degrees += 10) {
+        marker.Initialize(static_cast<float>(degrees), {});
+        Step(2);
+        if (degrees == 270) SavePicture("marker_above_discounts");
+        for (const SceneObject* part : {&marker.body->Object(), marker.arrowAnchor->FindChild("Picture")})
+            for (const Rect& other : taken) EXPECT_FALSE(pixelsOf(*part).Overlaps(other)) << degrees;
+    }
 }
 
 TEST(ProgressOutline, RunsClockwiseFromTheTopCentreRoundTheBodyAndItsBorder) {

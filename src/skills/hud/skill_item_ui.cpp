@@ -203,21 +203,27 @@ void SkillItemUI::UpdateTooltip() {
     for (const BondLine& line : bondLines_) line.text->SetText(BuildSkillBondHintText(*line.bond));
 }
 
-SceneObject& SkillItemUI::CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent) const {
+SceneObject& SkillItemUI::CreatePreview(const std::string& name, const std::string& description,
+                                        SceneObject& parent) const {
     SceneObject& card = Instantiate(*tooltip, parent);
-    if (Label* text = card.TryGetBelow<Label>(true))
-        text->SetText(
-            Format(tooltipFormat, SkillTexts::Name(skillData), SkillTexts::Description(skillData, 1)));
+    if (Label* text = card.TryGetBelow<Label>(true)) text->SetText(Format(tooltipFormat, name, description));
+    for (Graphic* graphic : card.GetAllBelow<Graphic>(true)) graphic->SetPointerTarget(false);
+    card.SetActive(true);
+    return card;
+}
+
+SceneObject& SkillItemUI::CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent,
+                                                   std::int32_t level) const {
+    SceneObject& card =
+        CreatePreview(SkillTexts::Name(skillData), SkillTexts::Description(skillData, level), parent);
     Ref<Material> material;
     if (SkillDataManager::IsToken(&skillData))
         material = pinkMaskMaterial;
     else if (rarityColorController)
         material = rarityColorController->GetMaterialByRarity(
             static_cast<EItemRarity>(Clamp(skillData.Rarity - 1, 0, static_cast<int>(EItemRarity::Unique))));
-    for (Graphic* graphic : card.GetAllBelow<Graphic>(true)) graphic->SetPointerTarget(false);
     if (auto* colors = card.TryGetBelow<RarityColorController>(true); colors && material)
         colors->SetMaterial(material);
-    card.SetActive(true);
     return card;
 }
 

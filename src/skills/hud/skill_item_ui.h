@@ -83,8 +83,11 @@ public:
     void RefreshSkillBondHints(std::span<const Ref<SkillBondDataSO>> bonds);
     static std::string BuildSkillBondHintText(const SkillBondDataSO& bond);
     void DismissTooltip();
-    // A copy of the tooltip that shows the skill at level 1. The caller owns it.
-    SceneObject& CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent) const;
+    // Copies of the tooltip, which the caller owns.
+    SceneObject& CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent,
+                                          std::int32_t level = 1) const;
+    SceneObject& CreatePreview(const std::string& name, const std::string& description,
+                               SceneObject& parent) const;
 
     // In combat the round button stands for the active skills, and their slots give way.
     void OnSwitchLevelState(LevelState state) { SetCombatVisible(state != LevelState::Combat); }

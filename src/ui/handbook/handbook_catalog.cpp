@@ -10,6 +10,7 @@
 #include "catalog/records/tower_data.h"
 #include "core/content/combinable_data.h"
 #include "core/variants/content_variant.h"
+#include "economy/combination_manager.h"
 #include "economy/shop_item_pool.h"
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
@@ -260,6 +261,7 @@ void Catalog::PrepareTokenFilter() {
         refreshPureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
     const ShopItemPool* pool = World::Current().FindFirst<ShopItemPool>(true);
     if (pool && pool->tokenSystemEnabled) refreshTokenTags_ = pool->tokenList;
+    if (board && pool) itemIdsOnSale_ = toIds(pool->GetAllSellableIDs());
     snapshotMilliseconds_ = GetElapsedMilliseconds(start);
 }
 
@@ -297,6 +299,8 @@ bool Catalog::IsItemUnlocked(std::string_view id) const {
     if (candidates_) return candidates_->contains(id);
     if (lockedGeneratedItemIds_.contains(id)) return false;
     if (refreshPureItemIds_ && refreshPureItemIds_->contains(id)) return true;
+    // The shop doesn't ask whether the player could also make it.
+    if (itemIdsOnSale_.contains(id)) return true;
     const std::optional<HandbookItem> item = HandbookItem::Find(id);
     return !effectivelyLockedIds_.contains(id) && (!item || IsItemDirectlyUnlocked(*item));
 }
@@ -316,10 +320,9 @@ bool Catalog::IsItemAvailableByToken(const HandbookItem& item) const {
 
 bool Catalog::IsItemAvailableForRun(const HandbookItem& item) const {
     if (refreshPureItemIds_) return refreshPureItemIds_->contains(item.record->ID);
-    if (!refreshTokenTags_ || refreshTokenTags_->empty()) return true;
-    return !item.tags.empty() && std::ranges::all_of(item.tags, [this](EItemTag tag) {
-        return std::ranges::count(*refreshTokenTags_, tag) > 0;
-    });
+    const CombinationManager* combinations = CombinationManager::TryGetExisting();
+    return !item.tags.empty() &&
+           (!combinations || combinations->IsItemAvailableByTokenForDisplay(item.record->ID));
 }
 
 bool Catalog::IsLootAvailableByToken(const SkillDataSO& skill) const {

@@ -125,6 +125,8 @@ private:
     Ids unlockedItemIds_, effectivelyLockedIds_, lockedGeneratedItemIds_, availableGeneratedItemIds_;
     // Each is there only in the kind of run that has it.
     std::optional<Ids> refreshNoConnectorItemIds_, refreshPureItemIds_;
+    // Empty unless the list is of what this run can offer.
+    Ids itemIdsOnSale_;
     std::optional<std::vector<EItemTag>> refreshTokenTags_;
 };
 

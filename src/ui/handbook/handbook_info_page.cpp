@@ -48,6 +48,8 @@ constexpr std::string_view EnemyThreatLocalizationKeys[] = {"Minor",     "Common
 constexpr std::size_t kMostParts = 3;
 constexpr float kRowWidth = 468, kSignWidth = 32;
 constexpr std::int32_t kHighestBadge = 5;
+// A skill that can be taken this often can always be taken.
+constexpr std::int32_t kNoLimit = 99;
 constexpr float EnemyDescriptionTopPadding = 28, kTopPadding = 20;
 
 void ShowLine(Label& line, const std::string& text) {
@@ -101,7 +103,8 @@ void Page::UpdateLootInfo(const SkillDataSO& skill) {
     UpdateRarityDisplay(skill.Rarity + 1);
     const std::vector<EItemTag> tags = SkillTokenRequirementHelper::GetRequiredTags(&skill);
     if (!tags.empty()) UpdateTagDisplay(tags);
-    if (skill.MaxStack > 0) ShowLine(*textMaxLevel, Texts::Word("MaxLevel_Title") + ToText(skill.MaxStack));
+    if (skill.MaxStack > 0 && skill.MaxStack < kNoLimit)
+        ShowLine(*textMaxLevel, Texts::Word("MaxLevel_Title") + ToText(skill.MaxStack));
     UpdateLootDescriptionList(skill);
 }
 
@@ -220,7 +223,7 @@ void Page::CreateCombFormulaItem(const HandbookCatalog::Recipe& recipe, const Ha
 
 void Page::UpdateLootDescriptionList(const SkillDataSO& skill) {
     const std::vector<std::string> descriptions = Texts::GetSkillDescriptions(skill);
-    if (descriptions.size() == 1 && skill.MaxStack < 1)
+    if (descriptions.size() == 1 && skill.MaxStack != 1)
         return UpdateArchiveDescription(descriptions.front(), kTopPadding);
     for (std::int32_t level = 1; const std::string& description : descriptions) {
         CreateLevelLabel(level++);

@@ -6,6 +6,7 @@
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
+#include "economy/combination_manager.h"
 #include "economy/shop_item_pool.h"
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
@@ -180,6 +181,33 @@ TEST_F(Handbook, ItsKeyOpensItOnALayoutThatIsReady) {
     PressKey(key::kTab);
     EXPECT_FALSE(Book().IsRefreshing());
     EXPECT_GT(Shown().size(), before.size());
+}
+
+TEST_F(Handbook, ThisRunHasAllThatTheShopMaySellAndWhatCanBeMadeOfIt) {
+    StartAtFirstShop(*this);
+    Open();
+    SavePicture("handbook_this_run");
+    const Ids shown = Shown();
+    for (const std::string& id : Find<ShopItemPool>().GetAllSellableIDs())
+        EXPECT_TRUE(shown.contains(id)) << id;
+    // A wall and a bottle, both on sale, make an item of a family that is not.
+    EXPECT_TRUE(shown.contains("T_AegisWall"));
+    EXPECT_FALSE(shown.contains("T_PoisonGun"));
+    // The list of recipes must not say of it that it needs another token.
+    const CombinationManager& combinations = *CombinationManager::Instance();
+    const auto recipe =
+        std::ranges::find(combinations.CombinableDatas(), "T_AegisWall", &CombinableData::targetID);
+    ASSERT_NE(recipe, combinations.CombinableDatas().end());
+    EXPECT_TRUE(combinations.IsRecipeFullyAvailableForDisplay(&*recipe));
+}
+
+TEST_F(Handbook, ASkillWhoseLevelsDontDifferIsDescribedOnce) {
+    StartAtFirstShop(*this);
+    const auto count = [](const char* path) {
+        return HandbookTexts::GetSkillDescriptions(*Load<SkillDataSO>(path)).size();
+    };
+    EXPECT_EQ(count("SO/Skill/S_BagofGold"), 1u);
+    EXPECT_EQ(count("SO/Skill/S_Firework"), 3u);
 }
 
 TEST_F(Handbook, InTheCampItsButtonClosesAPurchaseWindowAndKnowsWhatWasBought) {

@@ -102,6 +102,9 @@ std::vector<std::string> Texts::GetSkillDescriptions(const SkillDataSO& skill) {
     for (std::int32_t level = 1; level <= std::max(skill.MaxStack, 1); ++level)
         levels.push_back(GetLocalizedSkillDescription(SkillTexts::Key(skill.ID),
                                                       skill.GetSkillAttributeValues(level), formatTypes));
+    // Nobody wants to read the same words for each of 99 levels.
+    if (std::ranges::all_of(levels, [&](const std::string& text) { return text == levels.front(); }))
+        levels.resize(1);
     return levels;
 }
 

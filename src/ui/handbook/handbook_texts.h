@@ -35,7 +35,7 @@ struct HandbookTexts {
     static std::string GetObstacleDisplayName(const ObstacleDataSO& obstacle);
     static std::string GetObstacleDescription(const ObstacleDataSO& obstacle);
 
-    // One for each level; a skill without levels has one.
+    // One for each level, or one alone when the levels don't differ.
     static std::vector<std::string> GetSkillDescriptions(const SkillDataSO& skill);
     static std::string GetLocalizedSkillDescription(const std::string& skillKey,
                                                     std::span<const float> values,

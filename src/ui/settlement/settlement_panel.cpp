@@ -25,6 +25,7 @@
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "ui/settlement/damage_source.h"
+#include "ui/settlement/settlement_item_hint.h"
 #include "ui/settlement/settlement_rank_display.h"
 
 namespace game {
@@ -278,6 +279,7 @@ SceneObject* SettlementPanel::CreateWTSEntry(const WTSEntryData& entry, SceneObj
         icon->Get<Image>().SetSprite(IconOf(entry));
     if (Label* level = look == config->SBasePrefab ? item.TryGetBelow<Label>(true) : nullptr)
         level->SetText(ToText(entry.Stack));
+    if (auto* hint = item.TryGet<SettlementItemHint>()) hint->Bind(entry);
     return &item;
 }
 

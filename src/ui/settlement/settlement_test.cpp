@@ -20,9 +20,11 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 #include "testing/play_units.h"
 #include "ui/hud/item_status_bar_damage_display_settings.h"
 #include "ui/settlement/ranking_panel.h"
+#include "ui/settlement/settlement_item_hint.h"
 #include "ui/settlement/settlement_panel.h"
 #include "ui/settlement/settlement_rank_display.h"
 
@@ -138,6 +140,24 @@ TEST_F(Settlement, ALongBuildIsTurnedPageByPage) {
     WatchEntrance();
     SavePicture("settlement_build");
     ASSERT_EQ(Panel().WTSPageCount(), 2);
+
+    // Each item says what it is.
+    std::set<std::string> told;
+    for (SettlementItemHint* item : Panel().Object().GetAllBelow<SettlementItemHint>()) {
+        MoveTo(*item);
+        Step(2);
+        ASSERT_TRUE(item->Card()) << item->Name();
+        const Label& text = *item->Card()->TryGetBelow<Label>();
+        EXPECT_EQ(DescribeTextFaults(*item->Card()), "");
+        EXPECT_TRUE(told.insert(text.Text()).second) << text.Text();
+    }
+    EXPECT_GT(told.size(), 4u);
+    SavePicture("settlement_build_tooltip");
+    MoveTo(*Panel().returnButton);
+    Step(2);
+    for (const SettlementItemHint* item : Panel().Object().GetAllBelow<SettlementItemHint>())
+        EXPECT_FALSE(item->Card());
+
     for (const int page : {1, 0}) {
         Click(*Panel().wtsRightPageButton);
         Run(0.4);

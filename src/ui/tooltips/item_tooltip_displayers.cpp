@@ -239,8 +239,8 @@ void TowerTooltipDisplayer::OnCreate() {
 void TowerTooltipDisplayer::SetSpecificData(const ITooltipData& record) {
     const auto* tower = dynamic_cast<const TowerTooltipData*>(&record);
     if (!tower) return;
+    ShowLabels(*tower);
     if (StaticContentChanged()) {
-        ShowLabels(tower->IsWall || BaseRegister::IsDragonTowerId(tower->ID));
         SetAttackSpeedPresentation(tower->UsesChargeTimeDisplay);
         for (Stat& stat : stats_) stat.shown.reset();
         SetTags(tower->Tags);
@@ -250,12 +250,25 @@ void TowerTooltipDisplayer::SetSpecificData(const ITooltipData& record) {
     WriteStats(*tower);
 }
 
-void TowerTooltipDisplayer::ShowLabels(bool isHpOnly) {
+bool TowerTooltipDisplayer::HasStat(const TowerTooltipData& tower, Row row) {
+    if (tower.IsWall || BaseRegister::IsDragonTowerId(tower.ID)) return row == kHp;
+    const bool isTrap =
+        std::ranges::count(tower.MechanismExplanationTypes, MechanismExplanationType::Trap) > 0;
+    // It strikes when it is stepped on: how much that is in a second lies with the enemies. Spikes reach no
+    // farther than they are, unless a charm makes them longer.
+    return !isTrap || (row != kDps && (row != kRange || tower.AttackRange > 0));
+}
+
+void TowerTooltipDisplayer::ShowLabels(const TowerTooltipData& tower) {
+    bool isFirst = true;
     for (std::size_t i = 0; i < stats_.size(); ++i) {
         if (!stats_[i].text) continue;
         SceneObject& row = *stats_[i].text->Object().Parent()->Parent();
-        row.SetActive(!isHpOnly || i == kHp);
-        for (const int side : {-1, 1}) SetShown(SiblingOf(row, side), !isHpOnly);
+        const bool isShown = HasStat(tower, static_cast<Row>(i));
+        if (row.IsActiveSelf() != isShown) RequestLayout();
+        row.SetActive(isShown);
+        if (i > 0) SetShown(SiblingOf(row, -1), isShown && !isFirst);
+        isFirst = isFirst && !isShown;
     }
 }
 

@@ -68,7 +68,7 @@ private:
 
 class TowerTooltipDisplayer : public ItemTooltipDisplayer {
 public:
-    // A text's parent holds its bar, and its grandparent is the row, between two separators.
+    // A text's parent holds its bar, and its grandparent is the row, below its separator.
     Ref<Label> AttackText, DpsText, AttackSpeedText, AttackRangeText, HpText, CriticText;
     Ref<Sprite> ChargeTimeIcon;
 
@@ -83,7 +83,9 @@ private:
     enum Row { kAttack, kDps, kSpeed, kRange, kHp, kCritic, kRowCount };
 
     void SetSpecificData(const ITooltipData& record) override;
-    void ShowLabels(bool isHpOnly);
+    // False for a figure that would tell the player nothing about this tower.
+    static bool HasStat(const TowerTooltipData& tower, Row row);
+    void ShowLabels(const TowerTooltipData& tower);
     void SetAttackSpeedPresentation(bool isChargeTime);
     void WriteStats(const TowerTooltipData& tower);
     void SetMechanisms(const TowerTooltipData& tower);

@@ -290,6 +290,10 @@ TEST_P(EveryTooltip, IsWholeAndOnTheScreen) {
     for (const std::string& id : content.GetAllTowersID()) {
         Manager().ShowByTowerDataSO(content.GetTowerData(id).Get(), beside);
         check(id, TowerPanel());
+        // A figure of nothing tells nothing. Any gun may win a chance to crit.
+        for (const Label* figure : {TowerPanel().AttackText.Get(), TowerPanel().DpsText.Get(),
+                                    TowerPanel().AttackSpeedText.Get(), TowerPanel().AttackRangeText.Get()})
+            EXPECT_FALSE(figure->Object().IsActive() && figure->Text() == "0.0") << id;
     }
     for (const std::string& id : content.GetAllGenesID()) {
         Manager().ShowByGeneDataSO(content.GetGeneData(id).Get(), beside);

@@ -1,4 +1,5 @@
 #include "engine/platform/platform.h"
+#include "engine/ui/text/label.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/save_manager.h"
@@ -124,6 +125,9 @@ TEST_F(GameStart, PlayingTimeThatRunsOutDuringARunEndsTheGame) {
 
 TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     StartAtTitle(*this);
+    // Nobody who has a camp should think that it begins anew.
+    EXPECT_EQ(Find("Entries/Start").TryGetBelow<Label>()->Text(), "Play");
+    SavePicture("start_with_camp");
     Click(Find("Entries/Start"));
     WaitForScene(*this, Scenes().campIndex);
     ChangeScene(*this, Scenes().gameplayIndex);

@@ -1,0 +1,32 @@
+#include "camp/protection_tooltip_trigger.h"
+
+#include "camp/in_run_event_manager.h"
+#include "camp/protection_event_objective.h"
+#include "engine/bodies/collider.h"
+#include "engine/registry/register.h"
+
+namespace game {
+
+REGISTER_TYPE(ProtectionTooltipTrigger);
+
+// The box for the pointer turns with the footprint.
+void ProtectionTooltipTrigger::OnStart() {
+    if (const auto* rescue = InRunEventCatalog::Get(Get<ProtectionEventObjective>().EventId()))
+        Get<BoxCollider>().SetSize(Vector2Int{rescue->ObjectiveWidth, rescue->ObjectiveHeight}.ToFloat());
+}
+
+void ProtectionTooltipTrigger::SetTooltipData() {
+    const auto& objective = Get<ProtectionEventObjective>();
+    const InRunEventDefinition* rescue = InRunEventCatalog::Get(objective.EventId());
+    const InRunEventManager* events = InRunEventManager::TryGetExisting();
+    if (!rescue || !events) return;
+    auto& record = Record<ObstacleTooltipData>();
+    record.ID = rescue->EventId;
+    record.Hp = static_cast<float>(objective.Hp());
+    record.Name = rescue->NpcName();
+    record.CategoryLabel = InRunEventLocalization::Get("UI_EventProgressTitle");
+    record.Description = InRunEventLocalization::Get(
+        "UI_ObjectiveTip", {std::max(1, rescue->RequiredSurvivalRounds - events->ActiveSurvivedRounds())});
+}
+
+}  // namespace game
