@@ -163,6 +163,14 @@ TEST_F(Settlement, ALongBuildIsTurnedPageByPage) {
         Run(0.4);
         EXPECT_EQ(Panel().CurrentWTSPageIndex(), page);
     }
+
+    // A finger reads it with a tap, until it touches again.
+    SettlementItemHint& weapon = *Panel().Object().TryGetBelow<SettlementItemHint>();
+    for (const bool isTold : {true, false}) {
+        Tap(weapon);
+        Run(0.5);
+        EXPECT_EQ(weapon.Card() != nullptr, isTold);
+    }
 }
 
 TEST_F(Settlement, WithoutStatisticsTheWindowsStillShowAndTheRunCanBeLeft) {
