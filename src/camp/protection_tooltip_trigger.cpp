@@ -1,12 +1,20 @@
-#include "camp/protection_tooltip_trigger.h"
-
 #include "camp/in_run_event_manager.h"
 #include "camp/protection_event_objective.h"
 #include "engine/bodies/collider.h"
 #include "engine/registry/register.h"
+#include "ui/tooltips/tooltip_trigger.h"
 
 namespace game {
 
+// Tells who it is that shelters on the board, and for how long.
+class ProtectionTooltipTrigger : public TooltipTrigger {
+public:
+    void OnStart() override;
+    bool IsFieldItem() const override { return false; }
+
+private:
+    void SetTooltipData() override;
+};
 REGISTER_TYPE(ProtectionTooltipTrigger);
 
 // The box for the pointer turns with the footprint.
