@@ -63,7 +63,8 @@ JsonValue Journey::Play() {
     // What every profile begins with is no news.
     const CampGoods firstGoods = Goods();
     told_.insert(firstGoods.had.begin(), firstGoods.had.end());
-    for (VisitCamp(); !Goods().wanted.empty(); VisitCamp()) {
+    const auto isThere = [this] { return Goods().wanted.empty() || runs_ == options_.lastRun; };
+    for (VisitCamp(); !isThere(); VisitCamp()) {
         if (runs_ >= options_.mostRuns)
             ThrowInvalidOperation(Format("After {0} runs these have never come: {1}.\n{2}", runs_,
                                          Join(Goods().wanted, ", "), Join(diary_, "\n")));
@@ -73,11 +74,12 @@ JsonValue Journey::Play() {
     }
 
     // Nothing of it was only in memory.
+    const std::vector<std::string> stillWanted = Goods().wanted;
     sitting_.StartAtTitle();
     sitting_.game.Click(sitting_.game.Find("Entries/Start"));
     WaitForScene(sitting_.game, TransitionManager::Instance()->campIndex);
-    if (const CampGoods goods = Goods(); !goods.wanted.empty())
-        ThrowInvalidOperation("A new start has lost " + Join(goods.wanted, ", ") + ".");
+    if (const CampGoods goods = Goods(); goods.wanted != stillWanted)
+        ThrowInvalidOperation("After a new start these are wanted: " + Join(goods.wanted, ", ") + ".");
     return JsonValue::Object{{"runs", runs_},
                              {"wins", wins_},
                              {"earned", earned_},

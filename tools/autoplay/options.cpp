@@ -49,6 +49,7 @@ const std::vector<Switch>& Switches() {
         {"--minutes", "of game time for each monkey", &Options::minutes},
         {"--repeats", "runs of a memory trial, kills of a kill trial", &Options::repeats},
         {"--most-runs", "after which a journey gives up", &Options::mostRuns},
+        {"--last-run", "with which a journey ends, whatever it still wants", &Options::lastRun},
         {"--other", "another build of this tool, for a repeat trial to compare with", &Options::otherProgram},
         {"--pictures", "a folder for a picture of each phase", &Options::pictures},
         {"--jobs", "trials at once; all cores if left open", &Options::jobs},

@@ -21,8 +21,8 @@ struct Options {
     int rounds = 12;
     // Game time for a monkey; runs in one process for the memory trial; kills for one profile.
     int minutes = 5, repeats = 20;
-    // A journey that takes more has failed.
-    int mostRuns = 100;
+    // A journey that takes more has failed; one with a last run ends there, whatever it still wants.
+    int mostRuns = 100, lastRun = 0;
     std::string pictures, dataFolder, otherProgram;
     bool isVerbose = false, showsGuns = false, showsHelp = false;
     // This process plays one trial and prints its result.
