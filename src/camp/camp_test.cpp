@@ -4,6 +4,7 @@
 #include "camp/grounds/teleport.h"
 #include "catalog/black_board/game_black_board.h"
 #include "economy/currency_manager.h"
+#include "engine/input/input.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -24,6 +25,7 @@
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/tooltips/tooltip_manager.h"
+#include "ui/widgets/prompt/juicy_button.h"
 
 #include <gmock/gmock.h>
 
@@ -260,6 +262,19 @@ TEST_F(Camp, TheGuidesShotHoldsTheCameraUntilItEnds) {
     cameras.EndTutorialFocus();
     Step(2);
     EXPECT_EQ(cameras.cameraBrain->Current(), cameras.NearWeaponStandVC.Get());
+}
+
+TEST_F(Camp, AFingerOnThePromptUsesTheThingAndDoesNotWalkHer) {
+    StartInCamp(*this);
+    PutPrincessAt(*this, Find<Teleport>().Transform().Position().XY());
+    const PlayerController& her = *Ref(PlayerController::MainPlayer());
+    const Vector2 place = her.BodyPosition(), prompt = Aim(Find<JuicyButton>()).Pixel(World());
+    Input::Shared().Push(TouchInput{1, TouchInput::Kind::Begin, prompt});
+    Run(0.4);
+    EXPECT_LT(Distance(her.BodyPosition(), place), 0.01f);
+    Input::Shared().Push(TouchInput{1, TouchInput::Kind::End, prompt});
+    Run(0.5);
+    EXPECT_TRUE(Find<TeleportPanel>().IsOpen());
 }
 
 }  // namespace

@@ -264,6 +264,36 @@ TEST_F(Princess, ShootsTheNearestEnemyUntilAnotherIsClicked) {
     EXPECT_TRUE(IsHurt(far));
 }
 
+TEST_F(Princess, OneFingerWalksHerWhileAnotherCastsAndAims) {
+    StartOnOpenBoard(*this);
+    const Skill& coal = GrantSkill(*this, "S_Coal");
+    StartQuietFight(*this, "Gun");
+    Her().TeleportTo({-3, 0});
+    PutDummy(*this, {-5, 0});
+    const EnemyBase& far = PutDummy(*this, {2, 3});
+    Run(1);
+    const auto touch = [&](int finger, TouchInput::Kind kind, Vector2 pixel) {
+        Input::Shared().Push(TouchInput{finger, kind, pixel});
+        Step(2);
+    };
+    const auto tapWithSecond = [&](const Aim& aim) {
+        for (const auto kind : {TouchInput::Kind::Begin, TouchInput::Kind::End})
+            touch(2, kind, aim.Pixel(World()));
+    };
+    // A first touch brings the stick up.
+    Tap(Aim::OnScreen({640, 700}));
+    const Vector2 onStick = Aim(Find<VirtualJoystick>()).Pixel(World()) + Vector2{0, 60};
+    touch(1, TouchInput::Kind::Begin, onStick);
+    tapWithSecond(Find("SkillButton"));
+    EXPECT_GT(coal.Cooldown(), 0);
+    tapWithSecond(far);
+    EXPECT_EQ(PrincessWeapon().ManualLockedTarget(), &far.Object());
+    const float before = Her().BodyPosition().y;
+    Run(0.3);
+    EXPECT_GT(Her().BodyPosition().y, before + 0.5f);
+    touch(1, TouchInput::Kind::End, onStick);
+}
+
 TEST_F(Princess, DashesThroughEnemies) {
     StartOnOpenBoard(*this);
     StartQuietFight(*this);

@@ -228,7 +228,9 @@ bool PlayerController::CanUseMouseMovement() const {
 }
 
 bool PlayerController::IsPointerOverMouseMovementBlocker() const {
-    return World().Module<PointerEvents>().IsOverInterface();
+    // By its place: it may be a finger.
+    const auto pointer = GameplayInputGate::PointerScreenPosition();
+    return World().Module<PointerEvents>().IsOverInterface(Vector2{pointer.x, pointer.y});
 }
 
 Camera* PlayerController::ResolveMouseMovementCamera() const {
