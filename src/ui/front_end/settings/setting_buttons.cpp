@@ -74,6 +74,11 @@ void RestartButton::OnCreate() {
     });
 }
 
+// Before its first shop, a run has no checkpoint to go back to.
+void RestartButton::OnUpdate() {
+    Get<Button>().SetInteractable(LevelManager::CurrentState() != LevelState::Standby);
+}
+
 void EnsureContinueButton::OnCreate() {
     OnClick(*this, [](SettingPanel& window) { window.CloseEnsurePanel(); });
 }

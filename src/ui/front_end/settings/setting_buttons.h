@@ -31,6 +31,7 @@ public:
 class RestartButton : public Component {
 public:
     void OnCreate() override;
+    void OnUpdate() override;
 };
 
 // Closes the question.

@@ -188,6 +188,10 @@ TEST_F(Settings, RestartingAFightLeadsBackToItsShopWithTimeAndSoundRunning) {
     Click(Find("Entries/Start"));
     WaitForScene(*this, TransitionManager::Instance()->campIndex);
     ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    ASSERT_EQ(LevelManager::CurrentState(), LevelState::Standby);
+    Escape();
+    EXPECT_FALSE(Find("Content/Buttons/Restart").Get<Button>().CanBeUsed()) << "Nothing is saved yet.";
+    Escape();
     WaitForState(*this, LevelState::Shop);
     Run(3);
     StartFight(*this);
