@@ -453,6 +453,11 @@ void MachinePlayer::ChooseCard() {
         ThrowInvalidOperation("The chest offers nothing.");
     if (IsOver()) return;
     OpenChest(game_, isTokenChest);
+    // Somebody may have hidden the cards to look at the field.
+    if (const SceneObject* eye = game_.TryFind("HideButton/CloseEye")) {
+        game_.Click(*eye);
+        game_.Run(1);
+    }
     const std::vector<SkillOptionUI*> cards = OfferedCards(game_);
     std::vector<float> liking;
     for (const SkillOptionUI* card : cards) liking.push_back(LikingFor(*card->SkillData()));
