@@ -88,9 +88,9 @@ GameModeUnlockProgress GameModeUnlockProgress::Load() {
 
 std::int32_t GameModeUnlockProgress::RequiredWave(EGameMode mode) {
     switch (mode) {
-        case EGameMode::NoConnector: return 18;
-        case EGameMode::Survivor: return 24;
-        case EGameMode::Pure: return 30;
+        case EGameMode::NoConnector: return 13;
+        case EGameMode::Survivor: return 15;
+        case EGameMode::Pure: return 17;
         case EGameMode::Standard:
         case EGameMode::Conveyor: break;
     }

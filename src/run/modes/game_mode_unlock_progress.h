@@ -32,6 +32,7 @@ class GameModeUnlockProgress {
 public:
     explicit GameModeUnlockProgress(const MainProgressData* record);
     static GameModeUnlockProgress Load();
+    // How far endless play lets anybody come is measured in docs/balance.md.
     static std::int32_t RequiredWave(EGameMode mode);
 
     std::int32_t HighestClearedEndlessWave() const { return highestWave_; }

@@ -116,9 +116,9 @@ TEST_F(Modes, ModesAndLandsOpenByEndlessWavesAndCrystals) {
         return names;
     };
     GameModeUnlockProgress::RecordClear(false, 40);
-    for (const auto& [wave, modes] : {std::pair(17, ""),
-                                      {23, "NoConnector "},
-                                      {24, "NoConnector Survivor "},
+    for (const auto& [wave, modes] : {std::pair(12, ""),
+                                      {14, "NoConnector "},
+                                      {15, "NoConnector Survivor "},
                                       {3, "NoConnector Survivor "}}) {
         GameModeUnlockProgress::RecordClear(true, wave);
         EXPECT_EQ(open(), modes) << wave;
