@@ -77,6 +77,13 @@ void NoteLevels(CampGoods& goods, const RunProgressInputs& inputs) {
             note(skill->ID, WeaponSkillDataSO::MaxLevel);
 }
 
+// The teleporter opens them to whoever comes far enough in endless play.
+void NoteModes(CampGoods& goods) {
+    const GameModeUnlockProgress progress = GameModeUnlockProgress::Load();
+    for (const EGameMode mode : {EGameMode::NoConnector, EGameMode::Survivor, EGameMode::Pure})
+        Note(goods, EnumName(mode), progress.IsUnlocked(mode));
+}
+
 }  // namespace
 
 CampGoods CampGoods::OfProfile() {
@@ -86,6 +93,7 @@ CampGoods CampGoods::OfProfile() {
     NoteArmory(goods);
     NoteItems(goods, inputs);
     NoteLevels(goods, inputs);
+    NoteModes(goods);
     const SceneUnlockProgress lands = SceneUnlockProgress::Load();
     for (const std::string_view land : SceneUnlockProgress::SceneIds)
         Note(goods, std::string(land), lands.IsUnlocked(land));

@@ -19,6 +19,8 @@
 #include "run/setup/teleport_panel.h"
 #include "testing/machine_player.h"
 #include "testing/play_run.h"
+#include "ui/handbook/canvas_grid_unit.h"
+#include "ui/handbook/handbook_script.h"
 
 namespace game {
 namespace {
@@ -291,18 +293,34 @@ bool CampVisitor::TryTakeWeapon(std::string_view weaponId) {
     return true;
 }
 
-void CampVisitor::SetOut(const std::string& land, std::int32_t tier) {
+void CampVisitor::ConfirmPurePicks() {
+    game_.Run(1);
+    const auto mayConfirm = [this] { return game_.Find("Layout/Confirm").Get<Button>().IsInteractable(); };
+    for (std::size_t item = 0; !mayConfirm(); ++item)
+        game_.Click(*game_.Find<HandbookScript>().PlacedUnits().at(item));
+    game_.PressKey(key::kReturn);
+}
+
+void CampVisitor::SetOut(const RunChoice& choice) {
+    constexpr std::pair<EGameMode, const char*> kModeButtons[] = {{EGameMode::Standard, "ModeButton1"},
+                                                                  {EGameMode::NoConnector, "ModeButton2"},
+                                                                  {EGameMode::Survivor, "ModeButton3"},
+                                                                  {EGameMode::Pure, "ModeButton4"}};
     Use(game_.Find<TeleportHint>());
-    game_.Click(game_.Find("SceneCards/" + land));
+    game_.Click(game_.Find("SceneCards/" + choice.map));
+    for (const auto& [mode, button] : kModeButtons)
+        if (mode == choice.mode) game_.Click(game_.Find(button));
     for (std::int32_t shown = Preferences::Shared().GetInt(TeleportPanel::DifficultyTierPreferenceKey);
-         shown != tier; shown += shown < tier ? 1 : -1) {
-        game_.Click(game_.Find(shown < tier ? "DifficultyNextButton" : "DifficultyPrevButton"));
+         shown != choice.tier; shown += shown < choice.tier ? 1 : -1) {
+        game_.Click(game_.Find(shown < choice.tier ? "DifficultyNextButton" : "DifficultyPrevButton"));
         game_.Run(0.3);
     }
     game_.PressKey(key::kReturn);
+    if (choice.mode == EGameMode::Pure) ConfirmPurePicks();
     WaitForState(game_, LevelState::Shop, 30);
     const GameBlackBoard& run = *GameBlackBoard::Instance();
-    if (run.SelectedGameplayMapId() != land || run.GetDifficulty() != tier)
+    if (run.SelectedGameplayMapId() != choice.map || run.GetDifficulty() != choice.tier ||
+        run.GetGameMode() != choice.mode)
         ThrowInvalidOperation("Another run has begun than was chosen.");
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "testing/game_driver.h"
+#include "testing/play_profile.h"
 
 #include <set>
 #include <string>
@@ -31,7 +32,7 @@ public:
     // False while no altar gives it.
     bool TryTakeWeapon(std::string_view weaponId);
     // Through the teleporter's window to the first shop.
-    void SetOut(const std::string& land, std::int32_t tier);
+    void SetOut(const RunChoice& choice);
 
     // Whether this one has opened a window for the player, or cooked.
     bool HasServed(const std::string& npcId) const { return served_.contains(npcId); }
@@ -41,6 +42,7 @@ private:
     void WalkUpTo(const Component& thing, FunctionRef<bool()> isInReach);
     void WalkTo(const WeaponStand& altar);
     void Use(const InteractionSpot& spot);
+    void ConfirmPurePicks();
     void TalkTo(const std::string& npcId);
     void WaitForControls();
     void CloseWindow();

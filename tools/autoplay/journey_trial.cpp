@@ -12,6 +12,7 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/modes/game_mode_unlock_progress.h"
+#include "run/setup/teleport_panel.h"
 #include "save/save_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "testing/camp_goods.h"
@@ -27,6 +28,10 @@ namespace {
 // A land costs more than a run brings, so now and then the player saves up for one.
 constexpr int kRunsForALand = 12;
 constexpr double kLongestGuidedFightSeconds = 120;
+// Nobody comes as far as that.
+constexpr int kEndlessRounds = 100;
+// One run in so many is played without connectors, whose endless rounds grow more slowly.
+constexpr int kRunsForOneWithoutConnectors = 3;
 
 class Journey {
 public:
@@ -41,6 +46,7 @@ private:
     void FinishRun(const RunChoice& choice);
     void VisitCamp();
     RunChoice Prepare();
+    EGameMode ChooseMode() const;
     std::string TakeWeapon();
     static std::int32_t ChooseTier();
     CampGoods Goods() const;
@@ -51,7 +57,7 @@ private:
     CampVisitor visitor_;
     int runs_ = 0, wins_ = 0, emptyHandedVisits_ = 0;
     std::int32_t earned_ = 0;
-    // What the diary has told of, and the lands and weapons that have been in a run.
+    // What the diary has told of, and the lands, weapons and modes that have been in a run.
     std::set<std::string> told_, tried_;
     std::vector<std::string> diary_;
 };
@@ -69,7 +75,7 @@ JsonValue Journey::Play() {
             ThrowInvalidOperation(Format("After {0} runs these have never come: {1}.\n{2}", runs_,
                                          Join(Goods().wanted, ", "), Join(diary_, "\n")));
         const RunChoice choice = Prepare();
-        visitor_.SetOut(choice.map, choice.tier);
+        visitor_.SetOut(choice);
         FinishRun(choice);
     }
 
@@ -125,24 +131,38 @@ void Journey::GoOnUnguided() {
 }
 
 void Journey::FinishRun(const RunChoice& choice) {
-    const JsonValue run = sitting_.PlayRun();
+    const bool isEveryModeOpen = GameModeUnlockProgress::Load().IsUnlocked(EGameMode::Pure);
+    const JsonValue run = sitting_.PlayRun(isEveryModeOpen ? options_.rounds : kEndlessRounds);
     sitting_.player.LeaveSettlement();
     ++runs_;
     wins_ += run.Find("won")->AsBool();
     earned_ += run.Find("crystals")->AsInt32();
-    tried_.insert({choice.map, choice.weapon});
-    diary_.push_back(Format("Run {0}: {1}, {2}, tier {3}, {4} rounds, {5} crystals.", runs_, choice.map,
-                            choice.weapon, choice.tier, run.Find("cleared")->AsInt32(),
+    tried_.insert({choice.map, choice.weapon, EnumName(choice.mode)});
+    diary_.push_back(Format("Run {0}: {1}, {2}, {3}, tier {4}, {5} rounds, {6} crystals.", runs_, choice.map,
+                            choice.weapon, EnumName(choice.mode), choice.tier, run.Find("cleared")->AsInt32(),
                             run.Find("crystals")->AsInt32()));
 }
 
-// No goal asks for another mode than the standard one.
 RunChoice Journey::Prepare() {
     RunChoice choice{.weapon = TakeWeapon(), .tier = ChooseTier()};
     const SceneUnlockProgress lands = SceneUnlockProgress::Load();
     for (const std::string_view land : SceneUnlockProgress::SceneIds)
         if (lands.IsUnlocked(land) && !tried_.contains(std::string(land))) choice.map = land;
+    choice.mode = ChooseMode();
     return choice;
+}
+
+// Each new one is tried once.
+EGameMode Journey::ChooseMode() const {
+    const GameModeUnlockProgress progress = GameModeUnlockProgress::Load();
+    for (const EGameMode mode : {EGameMode::NoConnector, EGameMode::Survivor, EGameMode::Pure})
+        if (progress.IsUnlocked(mode) && !tried_.contains(EnumName(mode)) &&
+            CurrencyManager::Instance()->CheckCurrency(TeleportPanel::GetModeEntryCost(mode)))
+            return mode;
+    return progress.IsUnlocked(EGameMode::NoConnector) && !progress.IsUnlocked(EGameMode::Pure) &&
+                   runs_ % kRunsForOneWithoutConnectors == 0
+               ? EGameMode::NoConnector
+               : EGameMode::Standard;
 }
 
 // Each new weapon is tried once. Two of them must also win, for the skins that they bring.

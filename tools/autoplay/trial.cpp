@@ -100,7 +100,7 @@ void Sitting::SetOut() {
     if (options_.gifts > 0) GiveGifts(game, options_);
 }
 
-JsonValue Sitting::PlayRun() {
+JsonValue Sitting::PlayRun(int rounds) {
     const LevelManager& level = *LevelManager::Instance();
     JsonValue::Array health;
     GunLedger guns(game, player);
@@ -113,7 +113,7 @@ JsonValue Sitting::PlayRun() {
         if (!goesOn && !level.IsVictorySettlementPhase()) break;
         health.emplace_back(DragonUnit().Get<TowerBase>().Hp());
         hasWon = hasWon || !goesOn;
-        if (++cleared >= options_.rounds) break;
+        if (++cleared >= rounds) break;
         if (!goesOn) goesOn = player.ContinueEndless();
     }
 

@@ -27,8 +27,10 @@ public:
     // From the title's menu into the camp, on a profile that allows the chosen run.
     void EnterCamp();
     void SetOut();
-    // Plays on until the dragon falls or the last wanted round is won. It tells how the run went.
-    JsonValue PlayRun();
+    // Plays on until the dragon falls or so many rounds are won. It tells how the run went.
+    JsonValue PlayRun(int rounds);
+    // As many as the options want.
+    JsonValue PlayRun() { return PlayRun(options_.rounds); }
     const RunChoice& Choice() const { return choice_; }
 
 private:
