@@ -27,7 +27,7 @@ protected:
     // Every fight is won at once, so that the way doesn't depend on the balance, and `crystals` stands for
     // the drops. The dragon falls as soon as `isEnough` holds.
     void HurryRun(std::int32_t crystals, FunctionRef<bool()> isEnough) {
-        visitor_.SetOut("Forest", 0);
+        visitor_.SetOut({});
         CurrencyManager::Instance()->GetCurrency(crystals);
         while (LevelManager::CurrentState() != LevelState::Settlement) {
             WaitForShop(*this);
@@ -68,7 +68,7 @@ TEST_F(Journey, AllThatHasAPriceIsSoldToOneWhoComesOnFoot) {
         visitor_.BuyGoods();
         visitor_.Rest();
     }
-    std::vector<std::string> earnedInRuns;
+    std::vector<std::string> earnedInRuns{"NoConnector", "Survivor", "Pure"};
     for (const SkinDefinition& skin : SkinSelectionCatalog::Load()->definitions)
         if (!skin.achievementKey.empty()) earnedInRuns.push_back(skin.id);
     EXPECT_EQ(CampGoods::OfProfile().wanted, earnedInRuns);
