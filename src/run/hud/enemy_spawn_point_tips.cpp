@@ -96,11 +96,8 @@ void EnemySpawnPointTipUI::OnPointerExit(PointerEvent*) {
 }
 
 void EnemySpawnPointTipUI::OnPointerClick(PointerEvent* event) {
-    if (!MobileTooltipInteraction::Enabled() || (event && event->isDragging)) return;
-    const bool isPinned = MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
-        if (self) self->HideHint();
-    });
-    if (isPinned) OnPointerEnter(event);
+    MobileTooltipInteraction::HandleClick(
+        *this, event, [=, this] { OnPointerEnter(event); }, [this] { HideHint(); });
 }
 
 void EnemySpawnPointTipUI::HideHint() {

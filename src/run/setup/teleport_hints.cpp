@@ -182,11 +182,9 @@ void TeleportEntryCostBubble::OnPointerExit(PointerEvent*) {
 }
 
 void TeleportEntryCostBubble::OnPointerClick(PointerEvent* event) {
-    if (MobileTooltipInteraction::Enabled() && !(event && event->isDragging) && getHint_ &&
-        !getHint_().empty())
-        hovered_ = MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
-            if (self) self->SetHovered(false);
-        });
+    if (getHint_ && !getHint_().empty())
+        MobileTooltipInteraction::HandleClick(
+            *this, event, [this] { SetHovered(true); }, [this] { SetHovered(false); });
     Refresh();
 }
 

@@ -77,11 +77,8 @@ void DifficultyIndicator::OnPointerExit(PointerEvent* /*event*/) {
 }
 
 void DifficultyIndicator::OnPointerClick(PointerEvent* event) {
-    if (!MobileTooltipInteraction::Enabled() || (event && event->isDragging)) return;
-    const bool isPinned = MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
-        if (self) self->HideDetails();
-    });
-    if (isPinned) OnPointerEnter(event);
+    MobileTooltipInteraction::HandleClick(
+        *this, event, [=, this] { OnPointerEnter(event); }, [this] { HideDetails(); });
 }
 
 void DifficultyIndicator::HideDetails() {

@@ -32,11 +32,8 @@ void SettlementItemHint::OnPointerExit(PointerEvent*) {
     if (!MobileTooltipInteraction::IsPinned(this)) Hide();
 }
 
-void SettlementItemHint::OnPointerClick(PointerEvent*) {
-    const auto hide = [self = Ref(this)] {
-        if (self) self->Hide();
-    };
-    if (MobileTooltipInteraction::Enabled() && MobileTooltipInteraction::Toggle(this, hide)) Show();
+void SettlementItemHint::OnPointerClick(PointerEvent* event) {
+    MobileTooltipInteraction::HandleClick(*this, event, [this] { Show(); }, [this] { Hide(); });
 }
 
 void SettlementItemHint::OnDisable() {

@@ -4,6 +4,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
+#include "engine/ui/pointer/pointer_event.h"
 #include "engine/window/screen.h"
 #include "field/grid/input/input_helper.h"
 #include "run/loop/level_manager.h"
@@ -49,6 +50,16 @@ bool MobileTooltipInteraction::Toggle(Tracked* target, std::function<void()> onD
     owner = target;
     dismiss = std::move(onDismiss);
     return true;
+}
+
+void MobileTooltipInteraction::HandleClick(Tracked& target, const PointerEvent* click,
+                                           const std::function<void()>& show, std::function<void()> hide) {
+    if (!Enabled() || (click && click->isDragging)) return;
+    // A pin may outlive its target for a frame.
+    const auto hideIfAlive = [self = Ref(target), hide = std::move(hide)] {
+        if (self) hide();
+    };
+    if (Toggle(&target, hideIfAlive)) show();
 }
 
 void MobileTooltipInteraction::Dismiss() {

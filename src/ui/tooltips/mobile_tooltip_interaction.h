@@ -8,6 +8,10 @@
 #include <functional>
 #include <optional>
 
+namespace engine {
+struct PointerEvent;
+}
+
 namespace game {
 
 // A finger cannot hover, so a tap pins one tooltip, and the next touch anywhere takes it down.
@@ -20,6 +24,10 @@ public:
     static bool IsPinned(const Tracked* target);
     // For a tap on the target. True when the caller must now show its tooltip, which `onDismiss` will hide.
     static bool Toggle(Tracked* target, std::function<void()> onDismiss);
+    // For a click on something that explains itself while the mouse is over it: a finger's click shows the
+    // hint and pins it, or takes it down. That of a mouse does nothing, nor the end of a drag.
+    static void HandleClick(Tracked& target, const PointerEvent* click, const std::function<void()>& show,
+                            std::function<void()> hide);
     static void Dismiss();
     static void BeginGesture();
     static void CancelGesture();

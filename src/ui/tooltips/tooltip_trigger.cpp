@@ -87,11 +87,9 @@ void TooltipTrigger::OnOverlayMouseExit() {
 }
 
 void TooltipTrigger::OnOverlayMouseClick() {
-    if (!MobileTooltipInteraction::Enabled() || !CanShowTooltipByHover()) return;
-    const auto hide = [self = Ref(this)] {
-        if (self) self->HideTooltip();
-    };
-    if (MobileTooltipInteraction::Toggle(this, hide)) ShowTooltip();
+    if (CanShowTooltipByHover())
+        MobileTooltipInteraction::HandleClick(
+            *this, nullptr, [this] { ShowTooltip(); }, [this] { HideTooltip(); });
 }
 
 void TooltipTrigger::ShowTooltip() {
