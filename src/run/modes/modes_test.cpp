@@ -7,10 +7,14 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "engine/input/input.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/storage/preferences.h"
+#include "engine/ui/canvas/points.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "player/weapon_base.h"
@@ -29,6 +33,7 @@
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "tutorials/steps/tutorial_manager.h"
+#include "tutorials/steps/tutorial_views.h"
 
 #include <gmock/gmock.h>
 
@@ -147,6 +152,11 @@ TEST_F(Modes, TheFirstSurvivorRunExplainsItself) {
     std::vector<std::string> read;
     while (Run(1.2), read.size() < 10 && !step().empty()) {
         read.push_back(step());
+        // The player must see whom they are about, and where a gun can be dropped.
+        const engine::Transform& popup = Find<TutorialPopupUI>().Transform();
+        for (const Vector3& place : {Princess().VisualCenterPosition(), Slot().HintPosition()})
+            EXPECT_FALSE(
+                ContainsScreenPoint(*popup.TryRect(), Aim::InWorld(place).Pixel(World()), CameraOf(popup)));
         if (const SceneObject* confirm = TryFind("ButtonRow/Confirm"))
             Click(*confirm);
         else
@@ -228,6 +238,32 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     Drag(Slot().HeldTower()->BaseVisualRenderer()->Object(), Aim::InWorld({FreeSpot(2).x, FreeSpot(2).y, 0}));
     Run(0.5);
     EXPECT_EQ(HeldId(), "");
+}
+
+TEST_F(Modes, AFingerGivesHerTheGunThatItHoldsOverHerAndATremblingTapLeavesItThere) {
+    StartRun(EGameMode::Survivor);
+    const auto touch = [&](TouchInput::Kind kind, const Aim& aim) {
+        Input::Shared().Push(TouchInput{1, kind, aim.Pixel(World())});
+        Run(0.5);
+    };
+    // The gun hangs above the finger, which is well below her by then.
+    touch(TouchInput::Kind::Begin, DropIntoTray(*this, "T_Pistol"));
+    touch(TouchInput::Kind::Move, Aim::InWorld({0, -2, 0}));
+    const Vector2 body = Princess().VisualCenterPosition().XY(), finger{0, -2},
+                  below = body - (Find<GridUnitPlaceHolder>().modifiedMousePos() - finger);
+    ASSERT_GT(Distance(below, body), 0.6f);
+    touch(TouchInput::Kind::Move, Aim::InWorld(below - Vector2{0, 0.3f}));
+    SavePicture("survivor_finger");
+    touch(TouchInput::Kind::End, Aim::InWorld(below - Vector2{0, 0.3f}));
+    ASSERT_EQ(HeldId(), "T_Pistol");
+
+    const Vector2 gun = Aim(Slot().HeldTower()->BaseVisualRenderer()->Object()).Pixel(World());
+    touch(TouchInput::Kind::Begin, Aim::OnScreen(gun));
+    touch(TouchInput::Kind::Move, Aim::OnScreen(gun + Vector2{5, 3}));
+    EXPECT_EQ(HeldId(), "T_Pistol");
+    touch(TouchInput::Kind::Move, Aim::OnScreen(gun + Vector2{60, 3}));
+    EXPECT_EQ(HeldId(), "");
+    touch(TouchInput::Kind::End, Aim::OnScreen(gun + Vector2{60, 3}));
 }
 
 TEST_F(Modes, SkillsForThePrincessesWeaponStrengthenASurvivorsGun) {

@@ -21,7 +21,8 @@ constexpr struct {
     std::string_view name, textKey;
 } kSteps[] = {{"欢迎", "Welcome"},   {"初始武器", "Unarmed"},   {"持枪说明", "OneGun"},
               {kEquipStep, "Equip"}, {"替换与合成", "Replace"}, {"异次元口袋", "Pocket"}};
-constexpr Vector2 kPopupPosition{0, 210};
+// Right of the dragon: she starts at his left, and the popups speak of her and of the square above her.
+constexpr Vector2 kPopupPosition{246, 210};
 constexpr float kPopupWidth = 520;
 
 std::string TextOf(std::string_view name) {

@@ -19,6 +19,7 @@
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/time/frame_clock.h"
+#include "engine/window/screen.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/base_register.h"
 #include "field/entities/obstacle_base.h"
@@ -303,7 +304,9 @@ void SurvivorWeaponSlot::HandlePendingPress() {
         pressedHeldTower_ = nullptr;
         return;
     }
-    if (GameplayInputGate::GetPrimaryPointerDistanceFrom(heldPressScreenPosition_) < kDragPixels) return;
+    const float slop = InputHelper::IsTouchInUse() ? InputHelper::TouchSlop(World().Module<Screen>().Size())
+                                                   : kDragPixels;
+    if (GameplayInputGate::GetPrimaryPointerDistanceFrom(heldPressScreenPosition_) < slop) return;
     pressedHeldTower_ = nullptr;
     StorageBoxController& storage = *StorageBoxController::TryGetExisting();
     const auto transition = storage.BeginUnitTransition();
@@ -321,9 +324,14 @@ bool SurvivorWeaponSlot::IsPointerOverPlayer() const {
     const auto pointer = PointerInWorld(World());
     if (!pointer || InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY()))
         return false;
-    const Vector2 fromHint = *pointer - HintPosition().XY();
-    return (*pointer - player_->VisualCenterPosition().XY()).Length() <= kPlayerDropRadius ||
-           (std::abs(fromHint.x) <= kHintHalfSize && std::abs(fromHint.y) <= kHintHalfSize);
+    const auto isOver = [&](Vector2 point) {
+        const Vector2 fromHint = point - HintPosition().XY();
+        return (point - player_->VisualCenterPosition().XY()).Length() <= kPlayerDropRadius ||
+               (std::abs(fromHint.x) <= kHintHalfSize && std::abs(fromHint.y) <= kHintHalfSize);
+    };
+    // What a finger drags floats above it, and the player aims with that.
+    return isOver(*pointer) || (InputHelper::IsTouchInUse() && DraggedUnit() &&
+                                isOver(GridUnitPlaceHolder::TryGetExisting()->modifiedMousePos()));
 }
 
 // It looks like a chunk that can be opened.
