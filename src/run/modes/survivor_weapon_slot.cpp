@@ -304,8 +304,8 @@ void SurvivorWeaponSlot::HandlePendingPress() {
         pressedHeldTower_ = nullptr;
         return;
     }
-    const float slop = InputHelper::IsTouchInUse() ? InputHelper::TouchSlop(World().Module<Screen>().Size())
-                                                   : kDragPixels;
+    const float slop =
+        InputHelper::IsTouchInUse() ? InputHelper::TouchSlop(World().Module<Screen>().Size()) : kDragPixels;
     if (GameplayInputGate::GetPrimaryPointerDistanceFrom(heldPressScreenPosition_) < slop) return;
     pressedHeldTower_ = nullptr;
     StorageBoxController& storage = *StorageBoxController::TryGetExisting();

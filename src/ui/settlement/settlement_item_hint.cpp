@@ -33,7 +33,8 @@ void SettlementItemHint::OnPointerExit(PointerEvent*) {
 }
 
 void SettlementItemHint::OnPointerClick(PointerEvent* event) {
-    MobileTooltipInteraction::HandleClick(*this, event, [this] { Show(); }, [this] { Hide(); });
+    MobileTooltipInteraction::HandleClick(
+        *this, event, [this] { Show(); }, [this] { Hide(); });
 }
 
 void SettlementItemHint::OnDisable() {
