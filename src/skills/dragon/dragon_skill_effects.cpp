@@ -265,6 +265,14 @@ void DragonSkillRuntime::RememberDestroyed(FieldItem* item) {
     if (destroyedItems.size() > MaxDestroyedHistory) destroyedItems.erase(destroyedItems.begin());
 }
 
+void DragonSkillRuntime::ForgetDestroyed(StorageBoxItem* stored) {
+    if (!stored || !stored->UnitState()) return;
+    const std::string id = stored->UnitState()->Id().ToString();
+    std::erase_if(destroyedItems, [&](const DragonDestroyedItemRecord& record) {
+        return record.Snapshot && record.Snapshot->UnitId == id;
+    });
+}
+
 bool DragonSkillRuntime::TryChronoreverse(const DragonSkillDataSO& skill) {
     CoinManager* coins = CoinManager::TryGetExisting();
     if (!coins || !coins->CheckCoin(skill.coinCost))

@@ -3,6 +3,7 @@
 #include "core/events/events_manager.h"
 #include "core/hooks/game_telemetry.h"
 #include "core/language/localization_kit.h"
+#include "economy/storage_box_controller.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "field/entities/player_controller.h"
@@ -114,6 +115,8 @@ void DragonSkillRuntime::Configure(SkillInventorySystem& inventory) {
             });
         subscriptions_ +=
             LevelManager::OnSwitchLevelState.Subscribe(this, &DragonSkillRuntime::OnLevelStateChanged);
+        subscriptions_ +=
+            StorageBoxController::OnStorageItemStored.Subscribe(this, &DragonSkillRuntime::ForgetDestroyed);
         EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &DragonSkillRuntime::OnTowerDead);
         EventsManager::AddEventListening<EventType::T1_OnGeneDead>(this, &DragonSkillRuntime::OnGeneDead);
     }

@@ -13,6 +13,7 @@ class FieldItem;
 class GeneBase;
 class SkillDataSO;
 class SkillInventorySystem;
+class StorageBoxItem;
 class TowerBase;
 
 // Runs the skills of the dragon's skin: shows the active one in its slot, decides whether the player may use
@@ -82,6 +83,8 @@ private:
     void OnTowerDead(TowerBase* tower);
     void OnGeneDead(GeneBase* gene);
     void RememberDestroyed(FieldItem* item);
+    // What falls may yet be caught by the storage box.
+    void ForgetDestroyed(StorageBoxItem* stored);
 
     Ref<SkillInventorySystem> inventory_;
     Ref<DragonSkillDataSO> currentSkill;

@@ -84,5 +84,21 @@ TEST_F(DragonSkills, ADestroyedWeaponComesBackOnceAndIsPaidOnce) {
     EXPECT_EQ(Wallet().Coin(), 7);
 }
 
+TEST_F(DragonSkills, WhatThePortalHasCaughtIsNotBroughtBack) {
+    StartWith("DS_Chronoreverse");
+    TowerBase& wall = PutTower(*this, "T_SapphireWall", {3, 1});
+    TowerBase& gun = PutTower(*this, kGun, {1, 1});
+    StartQuietFight(*this);
+    Hurt(wall, 1'000'000);
+    GrantSkill(*this, "S_WarpPortal");
+    Hurt(gun, 1'000'000);
+    Run(1);
+    ASSERT_EQ(Stored().size(), 1u);
+    Wallet().SetCoin(10);
+    Use();
+    ASSERT_EQ(Stored().size(), 2u);
+    EXPECT_EQ(Stored().back()->ID(), "T_SapphireWall");
+}
+
 }  // namespace
 }  // namespace game
