@@ -190,8 +190,7 @@ void WeaponManager::ChangeWeapon(std::string id) {
 
 void WeaponManager::EquipWeaponForCombat() {
     if (!LevelManager::TryGetExisting() || !SkillManager::TryGetExisting() || !SelectWeaponForRun()) return;
-    const bool isSurvivor = CurrentMode() == EGameMode::Survivor;
-    if (isSurvivor) {
+    if (CurrentMode() == EGameMode::Survivor) {
         SurvivorWeaponSlot::Ensure(PlayerController::MainPlayer());
     } else {
         survivorSkill_.ClearActiveRuntime();
@@ -199,8 +198,12 @@ void WeaponManager::EquipWeaponForCombat() {
         ShowCombatWeapon();
     }
     ApplyWeaponTokenSkills();
+    EquipWeaponSkills();
+}
+
+void WeaponManager::EquipWeaponSkills() {
     weaponSkill_.EquipBoundSkill(currentWeaponID_);
-    if (isSurvivor) EquipSurvivorSkill();
+    if (CurrentMode() == EGameMode::Survivor) EquipSurvivorSkill();
     SyncWeaponSkillInventoryItem();
 }
 

@@ -48,6 +48,8 @@ public:
     // In the camp.
     void ChangeWeapon(std::string id);
     void EquipWeaponForCombat();
+    // The end of a run takes the skills away; a won run that goes on has them again.
+    void EquipWeaponSkills();
 
     // ---- its skill, and that of the survivor mode
     WeaponSkillDataSO* BoundWeaponSkillData() const { return weaponSkill_.BoundSkillData(); }

@@ -5,6 +5,7 @@
 #include "core/hooks/game_telemetry.h"
 #include "economy/currency_manager.h"
 #include "field/maps/gameplay_map_theme_controller.h"
+#include "player/weapon_manager.h"
 #include "presentation/effects/blackhole_controller.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "run/difficulty/run_difficulty_state.h"
@@ -218,6 +219,7 @@ void LevelManager::ContinueToEndlessMode() {
         time->RestoreGameSpeed();
     }
     waveManager_->SetWaveData(CurrentRoundData());
+    if (auto* weapons = WeaponManager::TryGetExisting()) weapons->EquipWeaponSkills();
     SwitchState(LevelState::Loot);
     GameTelemetry::Milestone("entered_endless");
     OnEndlessContinuationStarted.Raise();

@@ -3,6 +3,8 @@
 #include "engine/ui/widgets/button.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
+#include "meta/meta_progress_runtime.h"
+#include "player/weapon_manager.h"
 #include "run/hud/enemy_enhance_selection.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
@@ -10,6 +12,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -115,6 +118,19 @@ TEST_F(WholeRun, HoldingTheSignEndsAnEndlessRunAndAClickStillFights) {
     ReleaseKey(key::kMouse0);
     WaitForSettlement();
     EXPECT_TRUE(Level().IsVictorySettlementPhase());
+}
+
+TEST_F(WholeRun, ThePrincessKeepsTheSkillOfHerWeaponInEndlessPlay) {
+    StartAtFirstShop(*this);
+    SaveManager::ActiveProgressInputs()->SetMetaProgressLevels({{"WS_Copier", 1}});
+    MetaProgressRuntime::Instance()->ReloadUnlockedIds();
+    WeaponManager& weapons = *WeaponManager::Instance();
+    weapons.RefreshWeaponSkillLevel();
+    ASSERT_EQ(weapons.ActiveWeaponSkillId(), "WS_Copier");
+    WinLastRound();
+    Click(*Find<SettlementPanel>().continueEndlessButton);
+    PlayToNextShop(*this);
+    EXPECT_EQ(weapons.ActiveWeaponSkillId(), "WS_Copier");
 }
 
 TEST_F(WholeRun, ADefeatInTheFrameOfTheLastKillIsADefeat) {
