@@ -5,6 +5,8 @@
 #include "catalog/black_board/game_black_board.h"
 #include "economy/currency_manager.h"
 #include "engine/input/input.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -22,6 +24,7 @@
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_run.h"
+#include "testing/play_texts.h"
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/tooltips/tooltip_manager.h"
@@ -158,6 +161,20 @@ TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {
     EXPECT_THAT(
         GameBlackBoard::Instance()->GetDifficultySelectionState().SelectedModifiers,
         ElementsAre(DifficultyModifierSelection{"Enemy_Damage_Resist_Add", "Enemy_Damage_Resist_Add", 2}));
+}
+
+TEST_F(Camp, TheCustomDifficultyHasItsWordsAndLeavesTheArrowsFree) {
+    StartAsVeteran(0);
+    OpenTeleporter(*this);
+    Click(Find("DifficultyPrevButton"));
+    Run(0.5);
+    const auto boxOf = [this](const char* part) {
+        return BoundsIn(Find("Difficulty").Transform().MakeRect(), Find(part).Transform().MakeRect());
+    };
+    EXPECT_FALSE(boxOf("DifficultyLock").Overlaps(boxOf("DifficultyNextButton")));
+    Click(Find("CustomDifficultyButton"));
+    Run(0.6);
+    EXPECT_EQ(DescribeTextFaults(Find("CustomDifficulty")), "");
 }
 
 TEST_F(Camp, APaidEntryIsDeliveredOnceHoweverTheWindowCloses) {

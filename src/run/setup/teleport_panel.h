@@ -242,7 +242,6 @@ private:
     Ref<Button> scenePrevButton_, sceneNextButton_, difficultyButton_, difficultyPrevButton_,
         difficultyNextButton_, confirmButton_, closeButton_;
     std::vector<ModeButton> modeButtons_;
-    Vector2 difficultyRewardDefaultPosition_;
     float bgVisibleAlpha_ = 1, defaultSceneTitleSpacing_ = 0;
     Tween openSequence_, closeSequence_, scenePageDotTween_;
 };

@@ -25,7 +25,7 @@ namespace {
 using Option = TeleportPanel::Option;
 
 constexpr float PAGE_TURN_DURATION = 0.2f, MODE_SELECT_DURATION = 0.18f;
-constexpr float kChosenModeScale = 1.04f, kLockedLabelX = 22.5f, kCustomRewardShift = -90;
+constexpr float kChosenModeScale = 1.04f, kLockedLabelX = 22.5f;
 constexpr std::int32_t kLastDescribedTier = 15;
 constexpr Color kInk{0, 0, 0, 1}, kLockedInk{0.45f, 0.45f, 0.45f, 1}, kLockedPlate{0.82f, 0.82f, 0.82f, 1};
 
@@ -414,8 +414,6 @@ void TeleportPanel::RefreshDifficulty() {
 void TeleportPanel::RefreshDifficultyReward() {
     if (!difficultyRewardText_ || difficultyOptions_.empty()) return;
     const TeleportDifficultyOption& option = difficultyOptions_[currentDifficultyIndex_];
-    difficultyLockImage_->Transform().MakeRect().SetAnchoredPosition(
-        difficultyRewardDefaultPosition_ + Vector2{option.IsCustom ? kCustomRewardShift : 0, 0});
     std::int32_t level = option.TierIndex;
     if (DifficultyManager* difficulty = DifficultyManager::TryGetExisting(); difficulty && option.IsCustom) {
         const RunDifficultySnapshot snapshot = difficulty->BuildSnapshot(&customDifficultySelectionState_);

@@ -34,8 +34,6 @@ Label* FirstLabelBelow(const Component* part) {
 void TeleportPanel::EnsureInitialized() {
     if (std::exchange(isInitialized_, true)) return;
     BindReferences();
-    if (difficultyLockImage_)
-        difficultyRewardDefaultPosition_ = difficultyLockImage_->Transform().MakeRect().AnchoredPosition();
     if (bgImage_) bgVisibleAlpha_ = bgImage_->Color().a;
     if (sceneTitleText_) defaultSceneTitleSpacing_ = sceneTitleText_->CharacterSpacing();
     AttachHints();

@@ -1,6 +1,7 @@
 #include "run/setup/teleport_ui_localization.h"
 
 #include "core/language/localization_kit.h"
+#include "engine/language/language.h"
 #include "run/difficulty/difficulty_profile.h"
 
 namespace game {
@@ -8,7 +9,9 @@ namespace game {
 std::string TeleportUILocalization::Get(std::string_view key, std::string_view fallback,
                                         const TextArguments& arguments) {
     const std::string text = LocalizationKit::GetLocalizedText("UI_Teleport", key, arguments);
-    return text.empty() || text == key ? std::string(fallback) : text;
+    // A missing text comes as its key, but a button may really say "Confirm".
+    const bool isMissing = text == key && !Language::Shared().Find("UI_Teleport", key);
+    return text.empty() || isMissing ? std::string(fallback) : text;
 }
 
 std::string TeleportUILocalization::GetCustomDifficultyDescription(
