@@ -9,6 +9,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 
 namespace game {
 namespace {
@@ -29,6 +30,7 @@ TEST_F(SkillHud, AFourthActiveSkillPushesTheOldestOut) {
     Run(1);
     SavePicture("hud_tooltip");
     EXPECT_TRUE(thorns.tooltip->IsActive());
+    EXPECT_EQ(DescribeTextFaults(*this), "");
 }
 
 TEST_F(SkillHud, TheButtonCastsInCombat) {

@@ -1,5 +1,6 @@
 #include "skills/hud/skill_item_ui.h"
 
+#include "core/language/localization_kit.h"
 #include "engine/animation/feedback_player.h"
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
@@ -319,7 +320,8 @@ bool SkillItemUI::TryAddBondLine(SkillBondDataSO& bond) {
 }
 
 std::string SkillItemUI::BuildSkillBondHintText(const SkillBondDataSO& bond) {
-    return "<b>" + bond.GetSkillDisplayNames(" + ") + "</b>：" + bond.GetDescription();
+    return LocalizationKit::GetLocalizedText("UI_Gameplay", "SkillBondLine",
+                                             {bond.GetSkillDisplayNames(" + "), bond.GetDescription()});
 }
 
 // Below the tooltip where it fits or where there is more room, else above it; always within the screen.
