@@ -12,6 +12,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievements/achievement_database.h"
 #include "meta/achievements/achievement_manager.h"
+#include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/achievement_save_manager.h"
 #include "ui/widgets/lists/vertical_list_keyboard_navigation.h"
@@ -199,6 +200,8 @@ void CampAchievementShortcut::OnUpdate() {
     if (!Input::Shared().WentDown(shortcutKey) || GameplayInputGate::IsLocked()) return;
     const TransitionManager* transitions = TransitionManager::TryGetExisting();
     if (transitions && transitions->IsTransition()) return;
+    // A purchase window would go on hearing the keys beneath.
+    if (const TimeManager* time = TimeManager::TryGetExisting(); time && time->IsPaused()) return;
     if (AchievementPanel* panel = AchievementPanel::FindOrCreate()) panel->Open();
 }
 

@@ -10,10 +10,14 @@
 #include "engine/ui/widgets/button.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "meta/achievement_panel.h"
+#include "meta/item_unlocker_panel.h"
 #include "meta/unlocks/collection_unlock_panel.h"
+#include "meta/unlocks/open_item_unlocker.h"
 #include "save/save_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
+#include "ui/handbook/hand_book_panel.h"
 
 namespace game {
 namespace {
@@ -60,6 +64,28 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
     EXPECT_TRUE(anvil.IsActive());
     EXPECT_FALSE(smith.ShouldShowExclamation());
     EXPECT_EQ(SavedCrystals(), 50);
+}
+
+TEST_F(CampPeople, NothingOpensOverAWindowThatWouldStillHearTheKeys) {
+    StartInFullCamp(*this, false, 150);
+    const auto& handbook = Find<HandBookPanel>();
+    const auto expectHandbookWaits = [&] {
+        PressKey(key::kTab);
+        Run(0.5);
+        EXPECT_FALSE(handbook.IsOpen());
+        Escape();
+    };
+    TalkTo(*this, "BlackSmith");
+    TalkTo(*this, "BlackSmith");
+    ASSERT_TRUE(Find<CampNpcFunctionUnlockPanel>().IsOpen());
+    expectHandbookWaits();
+    OpenTeleporter(*this);
+    expectHandbookWaits();
+
+    Use(*this, Find<OpenItemUnlocker>());
+    ASSERT_TRUE(Find<OpenItemUnlocker>().panel->IsOpen());
+    PressKey(key::kF1);
+    EXPECT_FALSE(AchievementPanel::CloseAllOpenPanels());
 }
 
 TEST_F(CampPeople, OpenTheirWindowsAndTheCookThrowsOneDish) {

@@ -7,6 +7,7 @@
 #include "engine/render/sprite.h"
 #include "engine/render/texture.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -33,6 +34,7 @@ namespace {
 using Texts = InRunEventLocalization;
 
 constexpr std::string_view kTemplatePath = "Prefabs/UI/InRunEvents/InRunEventPanel";
+constexpr float kBesidePicture = 100, kBesideDecline = -120;
 constexpr Color kPlainCard{0.1f, 0.12f, 0.15f, 0.985f};
 constexpr Color kSuccessCard{0.08f, 0.16f, 0.14f, 0.985f}, kFailureCard{0.19f, 0.09f, 0.09f, 0.985f};
 
@@ -89,6 +91,12 @@ InRunEventPanel& InRunEventPanel::Instance() {
                : Instantiate(*Load<SceneObject>(kTemplatePath), {.active = false}).Get<InRunEventPanel>();
 }
 
+bool InRunEventPanel::TryHideActivePanel() {
+    auto* active = engine::World::Current().FindFirst<InRunEventPanel>();
+    if (active && !active->acceptCallback_ && !active->declineCallback_) active->Hide();
+    return active;
+}
+
 void InRunEventPanel::OnCreate() {
     acceptButton->clicked.listeners.Add(this, &InRunEventPanel::Accept);
     declineButton->clicked.listeners.Add(this, &InRunEventPanel::Decline);
@@ -118,10 +126,21 @@ void InRunEventPanel::Fill(std::string_view title, std::string_view description,
     descriptionLabel->SetText(description);
     objectiveLabel->SetText("");
     portrait->SetSprite(InRunEventPlaceholderVisuals::GetNpcSprite(pictured));
-    portrait->SetColor(Color::White().WithAlpha(pictured ? 1 : 0));
+    portrait->Object().Parent()->SetActive(pictured);
+    // Without a picture the words have the card to themselves.
+    RectTransform& words = descriptionLabel->Rect();
+    words.SetAnchoredPosition({pictured ? kBesidePicture : 0, words.AnchoredPosition().y});
+    descriptionLabel->SetHorizontal(pictured ? HorizontalAlign::Left : HorizontalAlign::Center);
     contentBackground->SetColor(card);
     acceptLabel->SetText(Texts::Get(buttonKey));
-    declineButton->Object().SetActive(false);
+    ShowDecline(false);
+}
+
+// A button of its own stands in the middle.
+void InRunEventPanel::ShowDecline(bool isShown) {
+    declineButton->Object().SetActive(isShown);
+    RectTransform& accept = acceptButton->Transform().MakeRect();
+    accept.SetAnchoredPosition({isShown ? kBesideDecline : 0, accept.AnchoredPosition().y});
 }
 
 void InRunEventPanel::ShowOffer(const InRunEventDefinition* definition, std::function<void()> accept,
@@ -131,7 +150,7 @@ void InRunEventPanel::ShowOffer(const InRunEventDefinition* definition, std::fun
     objectiveLabel->SetText(
         Texts::Get("UI_ObjectiveSummary", {definition->ObjectiveMaxHp, definition->RequiredSurvivalRounds}));
     declineLabel->SetText(Texts::Get("UI_DeclineTask"));
-    declineButton->Object().SetActive(decline && definition->CanDecline);
+    ShowDecline(decline && definition->CanDecline);
     acceptCallback_ = std::move(accept);
     declineCallback_ = std::move(decline);
     Show();

@@ -25,6 +25,8 @@ public:
 
     // The scene's one, which is made when it is first needed.
     static InRunEventPanel& Instance();
+    // For Escape, which an offer doesn't take for an answer. False when none is up.
+    static bool TryHideActivePanel();
 
     void ShowOffer(const InRunEventDefinition* definition, std::function<void()> accept,
                    std::function<void()> decline);
@@ -43,6 +45,7 @@ private:
     void Fill(std::string_view title, std::string_view description, const InRunEventDefinition* pictured,
               const Color& card, std::string_view buttonKey);
     void CloseAndCall(std::function<void()> callback);
+    void ShowDecline(bool isShown);
 
     std::function<void()> acceptCallback_, declineCallback_;
 };

@@ -11,6 +11,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
 #include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -222,7 +223,12 @@ TEST_F(Rescue, ATowerMakesRoomButAnObstacleDoesNot) {
     Run(1);
     SavePicture("rescue_failed");
     EXPECT_EQ(Outcome(), InRunEventLifecycle::Failed);
-    Click(*Find<InRunEventPanel>().acceptButton);
+    // It lies over all other windows, so none may open beneath it.
+    for (const std::int32_t key : {key::kTab, key::kEscape}) {
+        PressKey(key);
+        EXPECT_FALSE(TimeManager::Instance()->IsPaused());
+    }
+    EXPECT_FALSE(Find<InRunEventPanel>().Object().IsActive());
     EXPECT_FALSE(GameplayInputGate::IsLocked());
 }
 

@@ -1,5 +1,7 @@
 #include "ui/handbook/hand_book_panel.h"
 
+#include "camp/npcs/camp_npc_function_unlock_panel.h"
+#include "camp/rescue/in_run_event_panel.h"
 #include "camp/rescue/in_run_event_persistence.h"
 #include "economy/shop_item_pool.h"
 #include "engine/registry/register.h"
@@ -13,6 +15,7 @@
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
+#include "run/setup/teleport_panel.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/tooltips/tooltip_manager.h"
 
@@ -48,6 +51,16 @@ bool IsAWindowInTheWay() {
     const World& world = World::Current();
     return std::ranges::any_of(world.FindAll<ItemUnlockerPanel>(), &ItemUnlockerPanel::IsOpen) ||
            std::ranges::any_of(world.FindAll<SkinSelectionPanel>(), &SkinSelectionPanel::IsOpen);
+}
+
+// Time runs on behind these, so nothing else holds the handbook back; but beneath it they would still hear
+// the keys, and buy or set out unseen.
+bool IsAWindowListening() {
+    const World& world = World::Current();
+    const auto* teleporter = world.FindFirst<TeleportPanel>();
+    const auto* facility = world.FindFirst<CampNpcFunctionUnlockPanel>();
+    return (teleporter && teleporter->IsOpen()) || (facility && facility->IsOpen()) ||
+           world.FindFirst<InRunEventPanel>();
 }
 
 }  // namespace
@@ -220,7 +233,7 @@ void HandbookBtn::OnUpdate() {
 void HandbookBtn::Toggle() {
     HandBookPanel* window = World().FindFirst<HandBookPanel>(true);
     // The same press of the key may just have closed it.
-    if (!window || window->WasClosedThisFrame() || IsRunBeingSettled()) return;
+    if (!window || window->WasClosedThisFrame() || IsRunBeingSettled() || IsAWindowListening()) return;
     const bool hasClosedAnother =
         ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels();
     if (hasClosedAnother || Clock().TimeScale() >= kLeastTimeScale) window->Toggle();

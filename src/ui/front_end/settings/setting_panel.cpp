@@ -1,6 +1,7 @@
 #include "ui/front_end/settings/setting_panel.h"
 
 #include "camp/npcs/camp_npc_function_unlock_panel.h"
+#include "camp/rescue/in_run_event_panel.h"
 #include "core/language/localization_kit.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
@@ -174,6 +175,8 @@ void SettingPanel::OnUpdate() {
 
 void SettingPanel::HandleEscape(bool closesHandbook) {
     if (MainMenuNewGameConfirmPanel::TryHideActivePanel()) return;
+    // It lies over everything else.
+    if (InRunEventPanel::TryHideActivePanel()) return;
     if (closesHandbook) return CloseHandbook();
     if (IsEnsurePanelOpen()) return CloseEnsurePanel();
     if (auto* ranking = World().FindFirst<RankingPanel>(true); ranking && ranking->IsOpen())
