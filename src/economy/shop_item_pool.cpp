@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/hooks/game_telemetry.h"
 #include "core/hooks/run_rules.h"
+#include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/item_record.h"
 #include "economy/item_tag_manager.h"
@@ -89,6 +90,16 @@ std::vector<ItemRarityToWeight> WithLoyaltyBonuses(std::vector<ItemRarityToWeigh
     weights.clear();
     for (const auto& [rarity, weight] : byRarity) weights.push_back({rarity, weight});
     return weights;
+}
+
+bool PlayerOwnsGun() {
+    const auto* combinations = CombinationManager::TryGetExisting();
+    if (!combinations) return false;
+    return std::ranges::any_of(combinations->PlayerTakenUnits, [](const Ref<CombinableUnit>& unit) {
+        if (!unit) return false;
+        const auto record = GameBlackBoard::Instance()->GetTowerData(unit->ID());
+        return record && record->IsGun();
+    });
 }
 
 EItemRarity RarityOf(const std::string& id) {
@@ -305,11 +316,15 @@ ShopItem* ShopItemPool::SpawnRandomShopItemExcluding(const IdSet& excluded) {
 
 ShopItem* ShopItemPool::SpawnRandomTower() {
     const IdSet towers = GetAllSellableTowerIDs();
-    IdSet guns;
-    for (const std::string& id : towers)
-        if (const auto record = GameBlackBoard::Instance()->GetTowerData(id); record && record->IsWall <= 0)
-            guns.Add(id);
-    return SpawnRandomItemWithWeights(guns.empty() ? towers : guns);
+    IdSet guns, fighters;
+    for (const std::string& id : towers) {
+        const auto record = GameBlackBoard::Instance()->GetTowerData(id);
+        if (record && record->IsGun()) guns.Add(id);
+        if (record && record->IsWall <= 0) fighters.Add(id);
+    }
+    // Traps alone don't win a fight: whoever has nothing that shoots is offered something that does.
+    if (!guns.empty() && !PlayerOwnsGun()) return SpawnRandomItemWithWeights(guns);
+    return SpawnRandomItemWithWeights(fighters.empty() ? towers : fighters);
 }
 
 void ShopItemPool::NotifyTokenStateChanged() {

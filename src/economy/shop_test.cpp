@@ -75,6 +75,21 @@ TEST_F(Shop, EveryFillHasATowerAndNoOfferTwice) {
     }
 }
 
+TEST_F(Shop, WhoOwnsNoGunIsAlwaysOfferedOne) {
+    Start();
+    WaitForShop(*this);
+    const auto isGun = [](const std::string& id) {
+        const auto tower = GameBlackBoard::Instance()->GetTowerData(id);
+        return tower && tower->IsGun();
+    };
+    for (int fill = 0; fill < 60; ++fill) {
+        const auto offers = Store().GetCurrentShopItemIdsExcept(nullptr);
+        EXPECT_TRUE(std::any_of(offers.begin(), offers.end(), isGun));
+        Store().RefreshAllShopItems();
+        Step();
+    }
+}
+
 TEST_F(Shop, TheFourthCheckWithAnObstacleAndNoChargeOnOfferBringsOne) {
     StartOnOpenBoard(*this);
     StockShop(*this, {"T_Pistol", "P_Spring", "T_Pistol", "T_Pistol", "T_Pistol"});
