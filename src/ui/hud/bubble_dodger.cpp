@@ -1,5 +1,6 @@
 #include "catalog/black_board/game_black_board.h"
 #include "engine/registry/register.h"
+#include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
 #include "field/entities/tower_base.h"
@@ -8,7 +9,8 @@ namespace game {
 namespace {
 
 // Sits on the plate of a speech bubble, and keeps it off the dragon and his bar: the player must see when he
-// is hurt. Beside him the plate slides outwards over its tail; above or below him it moves past his edge.
+// is hurt. Beside him the plate slides outwards over its tail; above or below him it moves past his edge. It
+// also stays on the screen, below a speaker who stands at the upper edge.
 class BubbleDodger : public Component {
 public:
     // After the layout has followed the text.
@@ -21,6 +23,8 @@ public:
     float tailInset = 0.36f;
     // From the plate's lower edge above a speaker to its upper edge below her.
     float speakerHeight = 1.5f;
+    // The bars at the top, as a share of the screen's height.
+    float topBars = 0.1f;
     float speed = 14;
 
     void OnCreate() override {
@@ -39,7 +43,9 @@ public:
             shift_ ? Lerp(shift_->y, place.shift.y, speed * Clock().UnscaledDelta()) : place.shift.y;
         shift_ = {place.shift.x, y};
         plate.SetAnchoredPosition(rest_ + *shift_);
-        if (tail) PointTail(-shift_->x / scale.x, place.isBelowSpeaker);
+        if (!tail) return;
+        const float reach = std::max(0.0f, plate.Size().x / 2 - tailInset / scale.x);
+        PointTail(Clamp(-shift_->x / scale.x, -reach, reach), place.isBelowSpeaker);
     }
 
 private:
@@ -61,6 +67,18 @@ private:
     // `foot` is the middle of the lower edge at rest.
     Place ChoosePlace(Vector2 foot, Vector2 size) const {
         const Rect atRest{foot.x - size.x / 2, foot.y, size.x, size.y};
+        Place place = AvoidDragon(foot, atRest);
+        const Camera* camera = World().Module<Cameras>().Main();
+        if (!camera) return place;
+        const Rect screen = camera->WorldRect();
+        if (atRest.YMax() + place.shift.y > screen.YMax() - topBars * screen.height)
+            place = {{place.shift.x, foot.y - speakerHeight - atRest.YMax()}, true};
+        const float left = screen.x + gap - atRest.x, right = screen.XMax() - gap - atRest.XMax();
+        if (left <= right) place.shift.x = Clamp(place.shift.x, left, right);
+        return place;
+    }
+
+    Place AvoidDragon(Vector2 foot, const Rect& atRest) const {
         const std::optional<Rect> dragon = DragonArea();
         if (!dragon || !atRest.Overlaps(*dragon)) return {};
         if (foot.x + tailInset <= dragon->x) return {{dragon->x - atRest.XMax(), 0}};
@@ -90,6 +108,7 @@ REGISTER_TYPE(BubbleDodger)
     .Field("barHeight", &BubbleDodger::barHeight)
     .Field("tailInset", &BubbleDodger::tailInset)
     .Field("speakerHeight", &BubbleDodger::speakerHeight)
+    .Field("topBars", &BubbleDodger::topBars)
     .Field("speed", &BubbleDodger::speed);
 
 }  // namespace game
