@@ -1,15 +1,20 @@
 #include "tutorials/first_run/field_tutorials.h"
 
 #include "core/events/events_manager.h"
+#include "engine/base/numbers.h"
 #include "engine/registry/register.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/skill_ui_manager.h"
 #include "tutorials/guide_system_toggle_resolver.h"
+#include "tutorials/steps/tutorial_modules.h"
+
+#include <cmath>
 
 namespace game {
 
@@ -31,6 +36,19 @@ REGISTER_TYPE(Wave4CompletionTutorialLogic);
 namespace {
 
 constexpr std::int32_t kFirstTokenRound = 2;
+// In canvas units from the middle: right below the bars.
+constexpr float kPopupHeightAtTop = 336;
+
+// Whether this round's enemies come from the lower half of the screen.
+bool EnemiesComeFromBelow(engine::World& world) {
+    const auto* waves = world.FindFirst<WaveManager>(true);
+    const RoundRuntimeDataPtr round = waves ? waves->CurrentWaveData() : nullptr;
+    if (!round) return false;
+    float height = 0;
+    for (const DistributionData& direction : round->DistributionList())
+        height += std::sin(waves->GetWaveProcessedPosition(direction) * kDegreesToRadians);
+    return height < 0;
+}
 
 }  // namespace
 
@@ -76,6 +94,11 @@ Routine CombatTutorialLogic::StartLater() {
 }
 
 void CombatTutorialLogic::OnStepEnter(TutorialStep& step) {
+    // The first enemies are what there is to see: a popup at the lower edge would hide them.
+    if (EnemiesComeFromBelow(World()))
+        for (const auto& module : step.modules)
+            if (auto* popup = dynamic_cast<PopupModule*>(module.get()))
+                popup->manualPosition.y = kPopupHeightAtTop;
     if (step.stepName != breakObstacleStepName) return;
     isWaitingObstacleClick_ = true;
     SetObstacleHighlight(true);
@@ -99,7 +122,8 @@ void CombatTutorialLogic::CleanupAllHandlers() {
 }
 
 void MovePlayerTutorialLogic::OnStepEnter(TutorialStep& step) {
-    if (step.stepName != movePlayerStepName) return CombatTutorialLogic::OnStepEnter(step);
+    CombatTutorialLogic::OnStepEnter(step);
+    if (step.stepName != movePlayerStepName) return;
     isWaitingMoveInput_ = true;
     hasPressedMoveUp_ = hasPressedMoveDown_ = hasPressedMoveLeft_ = hasPressedMoveRight_ = false;
     AfterInStep(movePlayerStepAutoNextDelay, false, [this] { AutoNextMovePlayerStep(); });
