@@ -1,3 +1,4 @@
+#include "catalog/black_board/game_black_board.h"
 #include "core/logging/game_log.h"
 #include "economy/coin_manager.h"
 #include "economy/combination_manager.h"
