@@ -4,6 +4,7 @@
 #include "engine/base/guid.h"
 #include "engine/base/log.h"
 
+#include <pwd.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -25,12 +26,19 @@ Place& ThePlace() {
     return place;
 }
 
+// Without the variable, as under some launchers, the system still knows it. The working folder is the last resort:
+// started from another one, the game would find no saves.
+FilePath HomeFolder() {
+    if (const char* home = std::getenv("HOME"); home && *home) return home;
+    const passwd* user = ::getpwuid(::getuid());
+    return user && user->pw_dir && *user->pw_dir ? user->pw_dir : ".";
+}
+
 // A relative path in the variable is to be ignored, says the convention for it.
 FilePath DefaultFolder() {
     if (const char* data = std::getenv("XDG_DATA_HOME"); data && FilePath(data).is_absolute())
         return FilePath(data) / kGameFolder;
-    const char* home = std::getenv("HOME");
-    return FilePath(home && *home ? home : ".") / ".local" / "share" / kGameFolder;
+    return HomeFolder() / ".local" / "share" / kGameFolder;
 }
 
 // Why the folder can't be used; empty when it can.

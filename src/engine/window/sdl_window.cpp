@@ -141,6 +141,8 @@ private:
     void TakeWindow(const SDL_WindowEvent& event, World& world);
     void NoticePause(World& world);
     void KeepPointerInPlace();
+    void FindPointer();
+    void PointAt(int x, int y);
     // From the window's own units, counted from the top left, to the picture's pixels; and back.
     Vector2 ToPicture(Vector2 place) const;
     Vector2 ToWindow(Vector2 place) const;
@@ -168,6 +170,7 @@ private:
 
 void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) {
     const bool hasSize = size.x > 0 && size.y > 0;
+    const bool wasWindowed = Mode() == WindowMode::Windowed;
     SDL_SetWindowFullscreen(window_, 0);
     drawn_ = {};
     switch (mode) {
@@ -190,7 +193,8 @@ void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) 
         case WindowMode::Maximized: SDL_MaximizeWindow(window_); break;
         case WindowMode::Windowed:
             SDL_RestoreWindow(window_);
-            if (!hasSize || size.ToFloat() == UnitSize()) break;
+            // One that was full a moment ago still tells that size, and takes its old one soon after.
+            if (!hasSize || (wasWindowed && size.ToFloat() == UnitSize())) break;
             SDL_SetWindowSize(window_, size.x, size.y);
             // Grown from its corner, it would hang over the screen's edge.
             const auto middle =
@@ -267,13 +271,23 @@ void SdlWindow::KeepPointerInPlace() {
     if (mouse_) Input::Shared().Push(PointerInput{ToPicture(*mouse_)});
 }
 
+// A window that moves below a mouse at rest isn't told where the mouse now is.
+void SdlWindow::FindPointer() {
+    if (isOffscreen_ || !mouse_) return;
+    Vector2Int mouse, corner;
+    SDL_GetGlobalMouseState(&mouse.x, &mouse.y);
+    SDL_GetWindowPosition(window_, &corner.x, &corner.y);
+    PointAt(mouse.x - corner.x, mouse.y - corner.y);
+}
+
+void SdlWindow::PointAt(int x, int y) {
+    // The middle of the pixel.
+    mouse_ = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
+    Input::Shared().Push(PointerInput{ToPicture(*mouse_)});
+}
+
 void SdlWindow::Take(const SDL_Event& event, World& world) {
     Input& input = Input::Shared();
-    const auto mouse = [&](int x, int y) {
-        // The middle of the pixel.
-        mouse_ = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
-        input.Push(PointerInput{ToPicture(*mouse_)});
-    };
     const auto finger = [&](TouchInput::Kind kind) {
         const Vector2 units = UnitSize();
         const Vector2 place = ToPicture({event.tfinger.x * units.x, event.tfinger.y * units.y});
@@ -285,13 +299,13 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
         case SDL_KEYDOWN:
         case SDL_KEYUP: TakeKey(event.key); break;
         case SDL_TEXTINPUT: input.Push(TextInput{event.text.text}); break;
-        case SDL_MOUSEMOTION: mouse(event.motion.x, event.motion.y); break;
+        case SDL_MOUSEMOTION: PointAt(event.motion.x, event.motion.y); break;
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP: {
             // SDL counts left, middle, right.
             constexpr std::int32_t kCodes[] = {
                 0, key::kMouse0, key::kMouse2, key::kMouse1, key::kMouse3, key::kMouse4};
-            mouse(event.button.x, event.button.y);
+            PointAt(event.button.x, event.button.y);
             if (event.button.button < std::size(kCodes))
                 input.Push(KeyInput{kCodes[event.button.button], event.type == SDL_MOUSEBUTTONDOWN});
             break;
@@ -347,6 +361,8 @@ void SdlWindow::TakeWindow(const SDL_WindowEvent& event, World& world) {
             world.NotifyFocus(hasFocus);
             break;
         }
+        case SDL_WINDOWEVENT_MOVED:
+        case SDL_WINDOWEVENT_SIZE_CHANGED: FindPointer(); break;
         default: break;
     }
 }
