@@ -26,8 +26,8 @@ Place& ThePlace() {
     return place;
 }
 
-// Without the variable, as under some launchers, the system still knows it. The working folder is the last resort:
-// started from another one, the game would find no saves.
+// Without the variable, as under some launchers, the system still knows it. The working folder is the last
+// resort: started from another one, the game would find no saves.
 FilePath HomeFolder() {
     if (const char* home = std::getenv("HOME"); home && *home) return home;
     const passwd* user = ::getpwuid(::getuid());
