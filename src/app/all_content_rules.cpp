@@ -5,13 +5,18 @@
 #include "combat/content/definitions/content_catalog.h"
 #include "combat/content/enemies/enemy_trait_configuration.h"
 #include "combat/content/reference/mechanism_reference.h"
+#include "engine/audio/sound_system.h"
+#include "engine/content/assets.h"
 #include "engine/content/content_check.h"
+#include "field/bullets/bullet_template_asset.h"
+#include "presentation/audio/audio_event_database.h"
 #include "run/difficulty/difficulty_content_rules.h"
 #include "run/waves/wave_content_rules.h"
 #include "skills/skill_registry.h"
 
 #include <algorithm>
 #include <functional>
+#include <set>
 
 namespace game {
 namespace {
@@ -31,14 +36,55 @@ KnownIds IdsOfTheCode() {
     return known;
 }
 
+// A bullet without a record of its looks is never fired.
+std::vector<std::string> CheckBullets(const ContentFiles& files) {
+    std::vector<std::string> faults;
+    for (const ContentFile* file : files.FindBelow("Prefabs/Bullet", "json")) {
+        const Ref<SceneObject> bullet = Load<SceneObject>(file->path);
+        if (bullet && !BulletRuntimeTemplateRegistry::TryResolve(bullet.Get()))
+            faults.push_back(Format("{0}: the bullet's looks are missing: {1}/{2}{3}.json", file->Name(),
+                                    BulletRuntimeTemplateRegistry::ProjectileTemplateFolder,
+                                    BulletRuntimeTemplateRegistry::SanitizeAssetName(bullet->Name()),
+                                    BulletRuntimeTemplateRegistry::TemplateSuffix));
+    }
+    return faults;
+}
+
+// A key without an event is silent.
+std::vector<std::string> CheckSounds() {
+    constexpr const char* kDatabase = "Audio/AudioEventDatabase";
+    std::vector<std::string> faults;
+    const auto report = [&](AudioKey key, std::string_view fault) {
+        faults.push_back(Format("{0}.json: the sound '{1}' has {2}", kDatabase, EnumName(key), fault));
+    };
+    const Ref<Audio::AudioEventDatabase> database = Load<Audio::AudioEventDatabase>(kDatabase);
+    if (!database) return faults;  // The check of all files tells why.
+    std::set<AudioKey> heard{AudioKey::None};
+    for (const Audio::AudioEventEntry& entry : database->events) {
+        heard.insert(entry.Key);
+        const SoundInstance sound = SoundSystem::Shared().Create(entry.EventReference);
+        if (!sound.IsValid()) report(entry.Key, "an event that no file in Audio/Events holds");
+        sound.Release();
+    }
+    for (const EnumInfo::Member& member : EnumOf<AudioKey>().Members())
+        if (const auto key = static_cast<AudioKey>(member.value); !heard.contains(key))
+            report(key, "no event");
+    return faults;
+}
+
 }  // namespace
 
 std::vector<std::string> CheckAllContent() {
     const ContentFiles& files = GameContent();
     std::vector<std::string> faults = CheckContent(files);
     const std::function<std::vector<std::string>()> checks[] = {
-        [&] { return CheckGameContent(files); }, [&] { return CheckCatalogue(files, IdsOfTheCode()); },
-        [&] { return CheckMechanisms(files); }, &CheckDifficultyContent, &CheckWaves};
+        [&] { return CheckGameContent(files); },
+        [&] { return CheckCatalogue(files, IdsOfTheCode()); },
+        [&] { return CheckMechanisms(files); },
+        [&] { return CheckBullets(files); },
+        &CheckSounds,
+        &CheckDifficultyContent,
+        &CheckWaves};
     for (const auto& check : checks) {
         try {
             const std::vector<std::string> found = check();

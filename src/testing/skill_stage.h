@@ -78,7 +78,7 @@ public:
     // How many the purse gains by this, once they have arrived.
     std::int32_t CoinsFrom(FunctionRef<void()> act);
 
-    // ---- enemies; they don't walk and don't attack
+    // ---- enemies; they don't walk, don't attack, and have a million health
     EnemyBase& Dummy(Vector2 place);
     EnemyBase& DummyBeside(std::size_t index = 0, float distance = 2.5f);
     // Round the princess, each half a tile farther than the last. They can be pushed.

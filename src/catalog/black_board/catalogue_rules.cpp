@@ -90,11 +90,14 @@ private:
             files_[skill->ID] = skill->AssetPath();
             unused.erase(skill->SkillClassName);
             if (std::ranges::count(classNames, skill->SkillClassName) == 0)
-                Report(skill->ID, "there is no skill class '" + skill->SkillClassName + "'");
+                Report(skill->ID, "there is no skill class '" + skill->SkillClassName +
+                                      "'; a new one needs REGISTER_SKILL");
             NotePicture(skill->ID, skill->Icon);
             CheckPlaceholders(*skill, "Skill", {skill->ID + "_Desc"}, skill->SkillAttributeConfigs.size());
         }
-        for (const std::string& className : unused) ReportMissing(className);
+        for (const std::string& className : unused)
+            if (!HasFile("S_" + className.substr(className.find('_') + 1)))
+                faults_.push_back("SO/Skill: no record names the skill class '" + className + "'");
     }
 
     void CheckTraits(const std::vector<std::string>& knownIds) {
@@ -139,8 +142,14 @@ private:
         if (!isNew) Report(id, "'" + owner->second + "' has the same picture");
     }
 
+    // A record that is there, and can't be read, is the fault of another check.
+    bool HasFile(const std::string& id) const {
+        return std::ranges::any_of(content_.FindBelow("SO", "json"),
+                                   [&](const ContentFile* file) { return file->path.ends_with("/" + id); });
+    }
+
     void ReportMissing(const std::string& id) {
-        faults_.push_back("SO: the known id '" + id + "' has no record");
+        if (!HasFile(id)) faults_.push_back("SO: the known id '" + id + "' has no record");
     }
 
     void Report(const std::string& id, const std::string& fault) {

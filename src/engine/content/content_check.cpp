@@ -9,6 +9,7 @@
 #include "engine/scene/world.h"
 #include "engine/storage/files.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace engine {
@@ -45,6 +46,16 @@ std::string PlaceOfNamed(const ContentFiles& files, std::string_view message) {
     return {};
 }
 
+// A file that can't be read is told once, and not for each file that contains it too.
+void DropRetold(std::vector<std::string>& faults) {
+    const std::vector<std::string> all = faults;
+    std::erase_if(faults, [&](const std::string& fault) {
+        return std::ranges::any_of(all, [&](const std::string& other) {
+            return other.find(".json:") != other.npos && fault.ends_with(": " + other);
+        });
+    });
+}
+
 void CheckClass(const TypeInfo& type) {
     for (const FieldInfo& field : type.Fields()) {
         field.Type().Name();
@@ -71,6 +82,7 @@ std::vector<std::string> CheckContent(const ContentFiles& files) {
     });
     for (const TypeInfo* type : TypeInfo::All()) check([&] { CheckClass(*type); });
     for (const ContentFile* file : files.FindBelow("", "json")) check([&] { CheckFile(*file); });
+    DropRetold(faults);
     return faults;
 }
 

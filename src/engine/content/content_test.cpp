@@ -111,7 +111,7 @@ TEST_F(ContentTest, DamagedSceneGivesOneLineWithPlaceAndObject) {
         {"type", R"({"objects": [{"name": "A", "components": {"Spinner": {"degreesPerSecond": "fast"}}}]})",
          "Scenes/type.json:1:75: A: Spinner's 'degreesPerSecond' must be of type Single, not 'fast'"},
         {"class", R"({"objects": [{"name": "A", "components": {"Spiner": {}}}]})",
-         "Scenes/class.json:1:53: A: there is no component 'Spiner'"},
+         "Scenes/class.json:1:53: A: there is no component 'Spiner'; a new one needs REGISTER_TYPE"},
         {"member", R"({"objects": [{"name": "A", "postion": [1, 2]}]})",
          "Scenes/member.json:1:39: A: an object has no 'postion'"},
         {"template", R"({"objects": [{"template": "Prefabs/None"}]})",
@@ -123,6 +123,9 @@ TEST_F(ContentTest, DamagedSceneGivesOneLineWithPlaceAndObject) {
         {"operation", R"({"objects": [{"name": "A", "components": {"Spinner": {}, "Countdown": {
             "elapsed": [{"call": "Spinner.Revers"}]}}}]})",
          "Scenes/operation.json:2:34: A: Spinner has no operation 'Revers'"},
+        {"target", R"({"objects": [{"name": "A", "components": {"Spinner": {}, "Countdown": {
+            "elapsed": [{"call": "Spinner.Reverse", "target": "Lost"}]}}}]})",
+         "Scenes/target.json:2:63: A: there is no SceneObject 'Lost'"},
         {"argument", R"({"objects": [{"name": "A", "components": {"Spinner": {}, "Countdown": {
             "elapsed": [{"call": "Spinner.SetSpeed"}]}}}]})",
          "Scenes/argument.json:2:25: A: 'SetSpeed' takes a Single that this event doesn't bring: give it in "

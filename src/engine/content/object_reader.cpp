@@ -199,7 +199,8 @@ void ObjectReader::ReadComponents(SceneObject& object, const JsonValue& componen
         const ClassKey key = SplitClassKey(member.name);
         const TypeInfo* type = TypeInfo::TryFind(key.name);
         if (!type || !type->Component() || type->IsAbstract())
-            Fail(object, member.value, "there is no component '" + std::string(key.name) + "'");
+            Fail(object, member.value,
+                 "there is no component '" + std::string(key.name) + "'; a new one needs REGISTER_TYPE");
         if (!member.value.IsObject())
             Fail(object, member.value, "'" + member.name + "' must hold its fields in braces");
         // The template's own one is changed, a further one added.

@@ -69,19 +69,20 @@ bool OperationListBase::Read(const JsonValue& json, const ReadContext& context, 
         BoundOperation bound = FindOperation(*call, context);
 
         const JsonValue* with = nullptr;
-        std::string path = ".";
+        const JsonValue own(".");
+        const JsonValue* path = &own;
         for (const JsonMember& member : item.Members())
             if (member.name == "with")
                 with = &member.value;
             else if (member.name == "target" && member.value.IsText())
-                path = member.value.AsText();
+                path = &member.value;
             else if (member.name != "call")
                 context.Fail(member.value, "a bound operation has no such '" + member.name + "'");
         Tracked* object = nullptr;
-        if (!detail::ReadReference(detail::ReferenceTargetOf<SceneObject>(), path, context, object))
+        if (!detail::ReadReference(detail::ReferenceTargetOf<SceneObject>(), *path, context, object))
             return false;
         bound.target = object ? FindOn(dynamic_cast<SceneObject&>(*object), *bound.type) : nullptr;
-        if (!bound.target) context.Fail(item, "'" + path + "' has no " + bound.type->Name());
+        if (!bound.target) context.Fail(item, "'" + path->AsText() + "' has no " + bound.type->Name());
 
         if (with)
             ReadConstants(bound, *with, context);

@@ -22,7 +22,7 @@ constexpr PlantedFault kFaults[] = {
     // An id of the code without a record.
     {"SO/Genes/P_PhoenixAsh", nullptr, nullptr, "the known id 'P_PhoenixAsh' has no record"},
     {"SO/Obstacles/O_Worm", nullptr, nullptr, "the known id 'O_Worm' has no record"},
-    {"SO/Skill/S_Alarm", nullptr, nullptr, "the known id 'Skill_Alarm' has no record"},
+    {"SO/Skill/S_Alarm", nullptr, nullptr, "no record names the skill class 'Skill_Alarm'"},
     {"SO/Enemys/EnemyTags/GE_ET_Wilt", nullptr, nullptr, "the known id 'GE_ET_Wilt' has no record"},
     {"SO/Skill/S_Amber", "Skill_Amber", "Skill_Ember", "S_Amber.json: there is no skill class 'Skill_Ember'"},
     // Without a template.
@@ -31,6 +31,12 @@ constexpr PlantedFault kFaults[] = {
     {"SO/EnemySpawn/Waves/Wave_08", "\"Knight\"", "\"Night\"", "Wave_08.json: there is no enemy 'Night'"},
     {"SO/EnemySpawn/Waves/Wave_03", "GE_ET_Angry", "GE_ET_Hungry",
      "Wave_03.json: there is no trait 'GE_ET_Hungry'"},
+    {"SO/BulletRuntime/Templates/Projectile/Enemy_Arrow_RuntimeTemplate", nullptr, nullptr,
+     "Prefabs/Bullet/Enemy_Arrow.json: the bullet's looks are missing"},
+    // Silent.
+    {"Audio/AudioEventDatabase", "event:/Fight/IceGun", "event:/Fight/IcyGun",
+     "'_SFX_Weapon_IceGun' has an event that no file in Audio/Events holds"},
+    {"Audio/AudioEventDatabase", "_SFX_Weapon_AcidGun", "None", "'_SFX_Weapon_AcidGun' has no event"},
     // Without a picture, or with that of another.
     {"Prefabs/UI/NewGameQuestion", "UI/Panel\"", "UI/Panle\"",
      "Prefabs/UI/NewGameQuestion.json:19:44: There is no picture 'Sprites/UI/Panle'"},
@@ -90,14 +96,22 @@ TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
         EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault.told)));
 }
 
-TEST_F(PlantedFaults, AFileThatHoldsNoJsonIsToldOnceAndEndsNothing) {
+TEST_F(PlantedFaults, AFileThatCannotBeReadIsToldOnceAndEndsNothing) {
     WriteFile(copy / "SO/Towers/T_AK47.json", R"({"class": "TowerDataSO" "ID": "T_AK47"})");
+    // The title contains it.
+    WriteFile(copy / "Prefabs/UI/NewGameQuestion.json", R"({"components": {"Lost": {}}})");
     SetContentFolders({copy, "build/assets"});
     ForgetLoadedAssets();
 
     const LogCapture quiet;
-    const char* fault = "SO/Towers/T_AK47.json: Unexpected character '\"' in JSON (line 1, column 25).";
-    EXPECT_EQ(std::ranges::count(CheckAllContent(), fault), 1);
+    const std::vector<std::string> told = CheckAllContent();
+    for (const char* fault :
+         {"SO/Towers/T_AK47.json: Unexpected character '\"' in JSON (line 1, column 25).", "'Lost'"})
+        EXPECT_EQ(std::ranges::count_if(
+                      told, [&](const std::string& line) { return line.find(fault) != line.npos; }),
+                  1)
+            << fault;
+    EXPECT_THAT(told, testing::Not(testing::Contains(testing::HasSubstr("'T_AK47' has no record"))));
 }
 
 }  // namespace
