@@ -3,6 +3,7 @@
 #include "combat/ability_system/values/system_options.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/content/definitions/unit_definition_factory.h"
+#include "combat/statuses/damage_lifecycle_service.h"
 #include "combat/unit_state/inspection/unit_attribute_inspection.h"
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
 #include "combat/unit_state/schema/combat_attribute_schema.h"
@@ -249,6 +250,8 @@ void SaveManager::NotifyRuntimeUnitRestored(SceneObject* object, bool notifyNewM
         services->TowerMechanics()->NotifyTowerRestored(tower);
         if (isSame()) services->ManaRuntime()->NotifyManaTowerRestored(tower);
     }
+    if (FieldItem* item = isSame() ? unit->TryGet<FieldItem>() : nullptr)
+        services->DamageLifecycle()->NotifyUnitRestored(*item);
     if (SkillManager* skills = SkillManager::TryGetExisting();
         skills && isSame() && unit->TryGet<FieldItem>())
         skills->NotifyRuntimeUnitRestored(unit.Get());

@@ -51,6 +51,8 @@ constexpr std::pair<std::string_view, Item> kItems[] = {
     {"P_GlitchyThorn", Item::GlitchyThorn}};
 
 constexpr std::int32_t kFragileStepCount = 5;
+// What thorns have given a unit in this run, in the unit's state.
+constexpr std::string_view kThornSpikesKey = "Gene.GlitchyThorn.Spikes";
 constexpr float kMinimumDecayInterval = 0.01f;
 constexpr float kHealthShareTolerance = 0.0001f;
 constexpr float kGeneCriticalMultiplier = 2;
@@ -60,6 +62,12 @@ Item ItemOf(const GeneBase* gene) {
     for (const auto& [id, item] : kItems)
         if (id == gene->ContentId()) return item;
     return Item::Unknown;
+}
+
+void ShowThornSpikes(SpikeTargetRegistry& spikes, FieldItem& unit) {
+    if (const UnitState* state = unit.UnitState())
+        spikes.SetNamedStack(&unit.Object(), kThornSpikesKey,
+                             ClampToInt32(state->GetPersistentMechanismInteger(kThornSpikesKey)));
 }
 
 std::int32_t CountOf(float configured) {
@@ -172,8 +180,7 @@ public:
                 !GridAdjacencyRules::AreNeighbors(&Gene->Object(), neighbour.Get()))
                 continue;
             if (item == Item::GlitchyThorn) {
-                services_.Spikes()->ApplyRuntimeStack(neighbour.Get(),
-                                                      Amplified(CountOf(Configuration.spikeStacks)));
+                GiveSpikes(neighbour->TryGet<FieldItem>());
             } else if (ItemOf(neighbour->TryGet<GeneBase>()) != Item::ChainedDetonator) {
                 for (std::int32_t i = 0;
                      !Disposed && i < Amplified(CountOf(Configuration.simulatedDestructionCount)); ++i)
@@ -193,6 +200,17 @@ public:
     bool Disposed = false;
 
 private:
+    // They are the unit's for good, so its state counts them.
+    void GiveSpikes(FieldItem* unit) const {
+        UnitState* state = unit && !unit->IsDead() ? unit->UnitState() : nullptr;
+        if (!state) return;
+        state->SetMechanismValue(
+            kThornSpikesKey,
+            AddSaturating(ClampToInt32(state->GetPersistentMechanismInteger(kThornSpikesKey)),
+                          Amplified(CountOf(Configuration.spikeStacks))));
+        ShowThornSpikes(*services_.Spikes(), *unit);
+    }
+
     void Hurt() {
         while (IsLive() && fragileSteps_ < FragileSteps(*Gene)) {
             ++fragileSteps_;
@@ -430,6 +448,10 @@ void DamageLifecycleService::ClearLinks(const SceneObject* target) {
 
 void DamageLifecycleService::Damaged(const SceneObject* owner) {
     if (const SourcePtr source = owner ? FindSource(owner->InstanceId()) : nullptr) source->Damaged();
+}
+
+void DamageLifecycleService::NotifyUnitRestored(FieldItem& unit) const {
+    if (!disposed_) ShowThornSpikes(*session_.services.Spikes(), unit);
 }
 
 void DamageLifecycleService::NotifyDamageLifecycleGeneDying(const GeneBase* gene) {

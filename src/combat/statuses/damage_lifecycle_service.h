@@ -15,6 +15,7 @@ namespace game {
 
 class EnemyBase;
 class EntityWithData;
+class FieldItem;
 class GeneBase;
 class TowerBase;
 struct DamageInfo;
@@ -43,6 +44,8 @@ public:
 
     // A simulated destruction has reached the object.
     void Damaged(const SceneObject* owner);
+    // A unit that comes back, with its run or out of the storage box, has the spikes that it was given.
+    void NotifyUnitRestored(FieldItem& unit) const;
     void NotifyDamageLifecycleGeneDying(const GeneBase* gene);
     // Whether the tower's explosions must report their kills.
     bool HasDamageLifecycleExplosionListener(const TowerBase* tower) const;

@@ -9,6 +9,7 @@
 #include "combat/content/towers/mana_configuration.h"
 #include "combat/content/towers/station_configurations.h"
 #include "combat/statuses/damage_negation_service.h"
+#include "combat/statuses/spike_target_registry.h"
 #include "core/helpers/game_utils.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
@@ -39,6 +40,7 @@
 #include "seeds/seed_manager.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -235,7 +237,7 @@ TEST_F(GeneLifetimes, AUnitMayDieInTheMiddleOfItsOwnEffect) {
 class GeneGrowth : public GeneLifetimes {
 protected:
     static constexpr Vector2Int kDriver{4, 0}, kBell{6, 0}, kBlight{8, 0}, kPact{9, 6}, kPactGun{8, 6},
-        kLead{10, 0};
+        kLead{10, 0}, kThorn{0, 4}, kThornGun{1, 4};
 
     // One fight, as far as its chests.
     void Grow() {
@@ -250,11 +252,14 @@ protected:
         Put("P_LeadManaOrb", kLead);
         Put("T_BloodPistol", kPactGun);
         Put("P_BloodPact", kPact);
+        Put("P_GlitchyThorn", kThorn);
+        Put("T_Pistol", kThornGun);
         fresh_ = Grown();
         Fight();
         for (const Vector2Int cell : {kBelow, kBell, kBlight, kLead}) GiveMana(At(cell), 50);
         Sow({4, 0}, 30, &At(kHere).Get<TowerBase>());
         At(kPactGun).RecoverHp(500);
+        Hurt(At(kThorn), At(kThorn).Hp() / 2);
         Remove(Put("T_Pistol", {0, 6}));
         const float attack = Stat(At(kHere));
         ASSERT_TRUE(RunUntil([&] { return Stat(At(kHere)) > attack; }, 20));
@@ -270,7 +275,14 @@ protected:
                 {"bell", At(kBell).UnitState()->ShadowBellDurationGrowthBonus()},
                 {"blight", At(kBlight).UnitState()->ManablightBonusPoisonStack()},
                 {"pact", VirtualCoinManager::TotalVirtualCoin()},
-                {"lead", Weight(At(kLead))}};
+                {"lead", Weight(At(kLead))},
+                {"spikes", SpikesOf(At(kThornGun))}};
+    }
+
+    static double SpikesOf(const FieldItem& unit) {
+        std::int32_t stacks = 0, damage = 0;
+        SpikeHostQuery::TryGetState(&unit.Object(), stacks, damage);
+        return stacks;
     }
 
     Numbers fresh_;
@@ -302,7 +314,7 @@ TEST_F(GeneGrowth, IsPaidOnceWhereverTheRunIsContinuedAndSurvivesTheTray) {
         ExpectSame(Grown(), grown);
     }
 
-    for (const Vector2Int cell : {kHere, kDriver, kBell, kBlight, kPact}) {
+    for (const Vector2Int cell : {kHere, kDriver, kBell, kBlight, kPact, kThornGun}) {
         Drag(AimAtCell(cell), Tray());
         Run(1.5);
         ASSERT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
