@@ -118,27 +118,28 @@ TEST_F(Princess, ALaserReachesWhoStandsOutsideTheView) {
 
 TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
     StartOnOpenBoard(*this);
-    StartQuietFight(*this);
     const auto heightOnScreen = [](SceneObject& object, Vector3 point) {
         return WorldToScreen(CameraOf(object.Transform()), point).y;
     };
     SceneObject &bar = Find("Flags"), &body = *Her().Object().FindPath("BodyHolder/Body");
-    for (const bool isFixed : {false, true}) {
-        SCOPED_TRACE(isFixed);
+    for (const std::string_view view : {"shop", "followed", "fixed"}) {
+        SCOPED_TRACE(view);
+        const bool isShop = view == "shop", isFixed = view == "fixed";
+        if (!isShop && LevelManager::CurrentState() == LevelState::Shop) StartQuietFight(*this);
         Preferences::Shared().SetInt("FixedPerspective", isFixed);
         CameraController::Instance()->ApplyFixedPerspectiveSetting();
         Her().TeleportTo({-2.5f, 0});
         Run(3);
         HoldKey('w');
         Run(4);
-        SavePicture(Format("princess_at_the_top_{0}", isFixed ? "fixed" : "followed"));
+        SavePicture("princess_at_the_top_" + std::string(view));
         ReleaseKey('w');
         const float edge = heightOnScreen(bar, bar.Transform().TryRect()->WorldCorners()[0]);
         const float crown = heightOnScreen(body, body.Get<SpriteRenderer>().Bounds().Max());
         const float middle = heightOnScreen(body, {});
         EXPECT_GT((edge - crown) / (edge - middle), 0);
         // The board's uppermost row is in her reach even so.
-        EXPECT_GT(Her().BodyPosition().y, isFixed ? 3.5f : 5);
+        EXPECT_GT(Her().BodyPosition().y, isShop ? 3.2f : isFixed ? 3.5f : 5);
     }
 }
 

@@ -185,7 +185,9 @@ void EndlessVictoryLongPress::UpdateTip() {
     if (!ContainsScreenPoint(Transform().MakeRect(), InputHelper::InputPosition().XY(),
                              CameraOf(Transform())))
         isPointerInside_ = false;
-    const bool isWanted = previewBubble || (isPointerInside_ && CanFinishEndlessRun());
+    // A finger can't rest on the button without pressing it, so it gets the hint unasked.
+    const bool isWanted =
+        previewBubble || ((isPointerInside_ || InputHelper::IsTouchInUse()) && CanFinishEndlessRun());
     if (isWanted && !isTipDisplayed_ && hold_ == Hold::Idle) ShowTipIfAvailable(previewBubble);
     if (!isWanted && isTipDisplayed_) HideTip();
 }

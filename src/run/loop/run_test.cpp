@@ -104,6 +104,15 @@ TEST_F(WholeRun, HoldingTheSignEndsAnEndlessRunAndAClickStillFights) {
     PlayToNextShop(*this);
     Run(2);
 
+    // Who plays with fingers can't rest one on the sign to learn of it.
+    const Aim sky = Aim::OnScreen({640, 710});
+    EXPECT_FALSE(TryFind("EndlessVictoryHoverTip"));
+    Tap(sky);
+    SavePicture("run_hold_hint");
+    EXPECT_TRUE(TryFind("EndlessVictoryHoverTip"));
+    Tap(sky);
+    EXPECT_FALSE(TryFind("EndlessVictoryHoverTip"));
+
     // Let go early: neither a fight nor the end.
     MoveTo(Find("FightSign/Fight"));
     HoldKey(key::kMouse0);

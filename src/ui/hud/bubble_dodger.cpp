@@ -25,6 +25,8 @@ public:
     float speakerHeight = 1.5f;
     // The bars at the top, as a share of the screen's height.
     float topBars = 0.1f;
+    // The column of skills at the left, as a share of its width.
+    float skillColumn = 0.06f;
     float speed = 14;
 
     void OnCreate() override {
@@ -73,7 +75,8 @@ private:
         const Rect screen = camera->WorldRect();
         if (atRest.YMax() + place.shift.y > screen.YMax() - topBars * screen.height)
             place = {{place.shift.x, foot.y - speakerHeight - atRest.YMax()}, true};
-        const float left = screen.x + gap - atRest.x, right = screen.XMax() - gap - atRest.XMax();
+        const float left = screen.x + skillColumn * screen.width - atRest.x,
+                    right = screen.XMax() - gap - atRest.XMax();
         if (left <= right) place.shift.x = Clamp(place.shift.x, left, right);
         return place;
     }
@@ -109,6 +112,7 @@ REGISTER_TYPE(BubbleDodger)
     .Field("tailInset", &BubbleDodger::tailInset)
     .Field("speakerHeight", &BubbleDodger::speakerHeight)
     .Field("topBars", &BubbleDodger::topBars)
+    .Field("skillColumn", &BubbleDodger::skillColumn)
     .Field("speed", &BubbleDodger::speed);
 
 }  // namespace game

@@ -1,3 +1,4 @@
+#include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
@@ -177,6 +178,27 @@ TEST_F(Hud, ASpeechBubbleNeverCoversTheDragonOrHisBar) {
             if (frame > 25) ASSERT_FALSE(inner.Overlaps(body) || inner.Overlaps(bar)) << frame;
         }
         SavePicture(Format("bubble_{0}", picture++));
+    }
+}
+
+TEST_F(Hud, WhatIsSaidAtTheScreensEdgeCanBeRead) {
+    auto& dialogue = Find<DialoguePanel>();
+    SceneObject& speaker = World().Create("Speaker");
+    Run(6);
+    const Camera& camera = *World().Module<Cameras>().Main();
+    const float bars = Aim(Find("Flags")).Pixel(World()).y - 20;
+    for (const Vector2 pixel : {Vector2{150, 640}, {640, 630}, {130, 300}, {1230, 640}, {1240, 100}}) {
+        SCOPED_TRACE(Format("{0}, {1}", pixel.x, pixel.y));
+        speaker.Transform().SetPosition(camera.ScreenToWorld({pixel.x, pixel.y, 0}).XY());
+        dialogue.StopAllTracks();
+        dialogue.ShowLine("Test", "Hold on, I am coming as fast as I can!", speaker, {});
+        Run(2);
+        SavePicture(Format("bubble_edge_{0}_{1}", pixel.x, pixel.y));
+        const auto corners = Find("Bubble_Test/Body/Bounce/Plate").Transform().MakeRect().WorldCorners();
+        const Vector3 least = camera.WorldToScreen(corners[0]), most = camera.WorldToScreen(corners[2]);
+        EXPECT_GT(least.x, pixel.x < 640 ? 72 : 0);
+        EXPECT_LT(most.x, 1280);
+        EXPECT_LT(most.y, bars);
     }
 }
 

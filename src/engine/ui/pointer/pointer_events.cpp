@@ -7,6 +7,7 @@
 #include "engine/ui/pointer/event_trigger.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/widgets/selectable.h"
+#include "engine/window/screen.h"
 
 #include <algorithm>
 
@@ -254,11 +255,17 @@ void PointerEvents::Press(Pointer& pointer) {
     if (receiver) Send<PointerDownHandler>(receiver, &event);
 }
 
+float PointerEvents::DragThreshold(const PointerEvent& event) const {
+    if (!event.isTouch || !event.pressed || event.pressed == event.dragged) return dragThreshold;
+    const Vector2 screen = world_.Module<Screen>().Size();
+    return std::max(dragThreshold, touchDragShare * std::min(screen.x, screen.y));
+}
+
 void PointerEvents::Drag(Pointer& pointer) {
     PointerEvent& event = pointer.event;
     if (!pointer.draggable) return;
     if (!event.isDragging) {
-        if (Distance(event.position, event.pressPosition) < dragThreshold) return;
+        if (Distance(event.position, event.pressPosition) < DragThreshold(event)) return;
         event.isDragging = true;
         Send<BeginDragHandler>(pointer.draggable, &event);
         // Whoever is scrolled or carried by another is no more pressed.

@@ -45,6 +45,9 @@ public:
 
     // A drag begins after this many pixels.
     float dragThreshold = 10;
+    // No finger holds still. Where a drag would cost it a click, as on the rows of a list, it begins only
+    // after this share of the screen's shorter side.
+    float touchDragShare = 0.025f;
 
 private:
     struct Pointer {
@@ -67,6 +70,7 @@ private:
     void Hover(Pointer& pointer, SceneObject* object);
     void Press(Pointer& pointer);
     void Release(Pointer& pointer);
+    float DragThreshold(const PointerEvent& event) const;
     void Drag(Pointer& pointer);
     void Submit(const Input& input);
     void Choose(SceneObject* object, bool isByPress);

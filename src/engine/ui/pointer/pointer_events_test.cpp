@@ -188,12 +188,21 @@ TEST_F(PointerTest, DraggingAListOverAButtonScrollsAndDoesNotClick) {
     Release();
     EXPECT_EQ(clicks, 0);
     EXPECT_EQ(TakeLog(), "");
-    // A trembling finger still clicks.
+    // A trembling hand still clicks, and a finger trembles more than a mouse.
     MoveTo({50, 20});
     Press();
     MoveTo({53, 24});
     Release();
     EXPECT_EQ(clicks, 1);
+    for (const auto& [way, clicksAfter] : {std::pair(20.0f, 2), {30.0f, 2}}) {
+        for (const auto& [kind, y] : {std::pair(TouchInput::Kind::Begin, 20.0f),
+                                      {TouchInput::Kind::Move, 20 + way},
+                                      {TouchInput::Kind::End, 20 + way}}) {
+            Input::Shared().Push(TouchInput{1, kind, {50, y}});
+            Step();
+        }
+        EXPECT_EQ(clicks, clicksAfter) << way;
+    }
 }
 
 TEST_F(PointerTest, ReleaseReachesWhoWasPressedWhereverThePointerIs) {
