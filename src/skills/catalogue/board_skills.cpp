@@ -2,7 +2,6 @@
 
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/wound_retaliation_service.h"
-#include "combat/unit_state/contributions/attribute_contribution_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/storage_box_controller.h"
 #include "economy/virtual_coin_manager.h"
@@ -195,40 +194,33 @@ private:
 };
 REGISTER_SKILL(Skill_AirFreshener);
 
-// Poisoners trade attack for more poison.
-class Skill_Catalyst : public PassiveSkill {
+// Poisoners trade attack for more poison. A coating may make a tower one of them, or end it.
+class Skill_Catalyst : public BoardBonusSkill, public ICoatingServiceConsumer {
 public:
-    using PassiveSkill::Execute;
-    using PassiveSkill::PassiveSkill;
-    void UpdateValues() override { UpdateAllExistingEffects(); }
-    void Execute() override {
-        if (!CheckCanExecute()) return;
-        ConsumeResources();
-        UpdateAllExistingEffects();
+    explicit Skill_Catalyst(SkillDataSO& data)
+        : BoardBonusSkill(
+              data, {"Skill.Catalyst.AttackReduction", EUnitProperty::Atk, EPropertyBonusType::Percent}) {}
+    void BindCoatingService(GameplayCoatingService* service) override {
+        coatings = FlagCoatingChanges(service, refreshPending);
     }
     void Cleanup() override {
-        for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) {
-            if (auto* contributions = tower->AttributeContributions())
-                contributions->Remove(&tower->Object(), AttackReductionRule);
+        BindCoatingService(nullptr);
+        BoardBonusSkill::Cleanup();
+        for (const Ref<TowerBase>& tower : Helpers::LivingTowers())
             SetPoisonRule(*tower, PoisonProjectileRule, 0, 0);
-        }
     }
 
 private:
-    static constexpr std::string_view AttackReductionRule = "Skill.Catalyst.AttackReduction";
     static constexpr std::string_view PoisonProjectileRule = "Skill.Catalyst.PoisonProjectile";
 
-    static bool IsPoisonUnit(const TowerBase* tower) { return tower && tower->HasTag(EItemTag::Poison); }
-    void UpdateAllExistingEffects() {
-        const std::int32_t poisonStackAddition = ToInt32(Value(1, 1));
-        for (const Ref<TowerBase>& tower : FieldTowers()) {
-            if (!IsPoisonUnit(tower.Get())) continue;
-            if (auto* contributions = tower->AttributeContributions())
-                contributions->Set(&tower->Object(), AttackReductionRule, EUnitProperty::Atk,
-                                   EPropertyBonusType::Percent, Value(0, -0.4f) * 100);
-            SetPoisonRule(*tower, PoisonProjectileRule, 100, poisonStackAddition);
-        }
+    float BonusFor(TowerBase& tower) override {
+        const bool isPoisoner = Helpers::IsOnField(&tower) && tower.HasTag(EItemTag::Poison);
+        SetPoisonRule(tower, PoisonProjectileRule, isPoisoner ? 100 : 0,
+                      isPoisoner ? ToInt32(Value(1, 1)) : 0);
+        return isPoisoner ? Value(0, -0.4f) * 100 : 0;
     }
+
+    Subscription coatings;
 };
 REGISTER_SKILL(Skill_Catalyst);
 

@@ -8,6 +8,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
@@ -194,6 +195,18 @@ TEST_F(Catalogue, TheGoldenBulletFollowsThePurse) {
     EXPECT_FLOAT_EQ(Gun(EUnitProperty::Atk), attack + 4);
     CoinManager::Instance()->SetCoin(0);
     EXPECT_FLOAT_EQ(Gun(EUnitProperty::Atk), attack);
+}
+
+TEST_F(Catalogue, TheCatalystLetsGoOfAGunThatACoatingCures) {
+    TowerBase& poisoner = PutUnit(*this, "T_PoisonGun", {5, 3}).Get<TowerBase>();
+    GrantSkill(*this, "S_Catalyst");
+    const float reduced = poisoner.ReadPropertyValue(EUnitProperty::Atk);
+    poisoner.Coatings()->ApplyCoating(poisoner.gridUnit.Get(), "P_DiamondCoating", false);
+    Step(2);
+    const float cured = poisoner.ReadPropertyValue(EUnitProperty::Atk);
+    EXPECT_GT(cured, reduced);
+    Drop("S_Catalyst");
+    EXPECT_FLOAT_EQ(poisoner.ReadPropertyValue(EUnitProperty::Atk), cured);
 }
 
 TEST_F(Catalogue, TheWarpPortalRescuesADestroyedTower) {
