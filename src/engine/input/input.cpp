@@ -86,8 +86,13 @@ void Input::Take(const TouchInput& input) {
     }
     if (found == fingers_.end()) return;
     Touch& touch = found->touch;
-    touch.delta += input.position - touch.position;
-    touch.position = input.position;
+    if (touch.phase == TouchPhase::Began) {
+        // It counts where it came down. How far a quick finger has gone on by then follows in the next frame.
+        touch.delta = input.position - touch.position;
+    } else {
+        touch.delta += input.position - touch.position;
+        touch.position = input.position;
+    }
     if (input.kind == TouchInput::Kind::Move) {
         if (touch.phase == TouchPhase::Stationary) touch.phase = TouchPhase::Moved;
         return;
@@ -104,10 +109,15 @@ void Input::AgeTouches() {
         return finger.hasEnded && finger.touch.phase != TouchPhase::Began;
     });
     for (Finger& finger : fingers_) {
-        finger.touch.delta = {};
-        finger.touch.phase = !finger.hasEnded     ? TouchPhase::Stationary
-                             : finger.isCancelled ? TouchPhase::Cancelled
-                                                  : TouchPhase::Ended;
+        Touch& touch = finger.touch;
+        if (touch.phase == TouchPhase::Began)
+            touch.position += touch.delta;
+        else
+            touch.delta = {};
+        touch.phase = finger.isCancelled         ? TouchPhase::Cancelled
+                      : finger.hasEnded          ? TouchPhase::Ended
+                      : touch.delta != Vector2{} ? TouchPhase::Moved
+                                                 : TouchPhase::Stationary;
     }
 }
 

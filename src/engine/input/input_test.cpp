@@ -111,6 +111,22 @@ TEST(Input, AFingerIsNeverTheMouse) {
     EXPECT_EQ(input.Pointer(), Vector2());
 }
 
+TEST(Input, AQuickFingerPressesWhereItCameDown) {
+    Input input;
+    input.Push(TouchInput{5, TouchInput::Kind::Begin, {30, 40}});
+    for (const float x : {50.0f, 90.0f}) input.Push(TouchInput{5, TouchInput::Kind::Move, {x, 40}});
+    input.BeginFrame();
+    EXPECT_EQ(input.Touches()[0].position, (Vector2{30, 40}));
+    input.Push(TouchInput{5, TouchInput::Kind::Move, {100, 45}});
+    input.BeginFrame();
+    EXPECT_EQ(input.Touches()[0].phase, TouchPhase::Moved);
+    EXPECT_EQ(input.Touches()[0].position, (Vector2{100, 45}));
+    EXPECT_EQ(input.Touches()[0].delta, (Vector2{70, 5}));
+    input.BeginFrame();
+    EXPECT_EQ(input.Touches()[0].phase, TouchPhase::Stationary);
+    EXPECT_EQ(input.Touches()[0].delta, Vector2{});
+}
+
 TEST(KeyName, CoversLettersFunctionKeysAndUnknownCodes) {
     EXPECT_EQ(KeyName('a'), "A");
     EXPECT_EQ(KeyName(293), "F12");
