@@ -25,10 +25,14 @@ export function findDrawing(kind, name, parts) {
   return { body: icon.body, side: icon.width ?? set.width ?? 16 };
 }
 
+// Those that share whole words come first.
 function suggest(set, name) {
-  const words = name.split('-');
-  const near = Object.keys(set.icons).filter((other) => words.some((w) => w.length > 2 && other.includes(w)));
-  return near.length ? `; near it: ${near.slice(0, 8).join(', ')}` : '';
+  const words = name.split('-').filter((word) => word.length > 2);
+  const likeness = (other) =>
+    words.reduce((sum, word) => sum + (other.split('-').includes(word) ? 3 : other.includes(word) ? 1 : 0), 0);
+  const near = Object.keys(set.icons).map((other) => ({ other, score: likeness(other) })).filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score).slice(0, 16).map(({ other }) => other);
+  return near.length ? `; near it: ${near.join(', ')}` : '';
 }
 
 // Our own drawings, from which figures are put together: content/Art/parts/NAME.svg. They share one canvas, so

@@ -71,6 +71,7 @@ test('a wrong recipe is refused by file, line and name, and the old pages stay',
   build(makeContent('good', kTowers), out);
   const wrongEntries = [
     [{ layers: [{ icon: 'no-such-icon', size: 9 }] }, /no icon "no-such-icon"/],
+    [{ layers: [{ icon: 'shoulder-pad', size: 9 }] }, /near it: .*shoulder-armor.*card-/],
     [{ layers: [{ icon: 'luger' }] }, /needs "size"/],
     [{ layers: [{ part: 'no-such-part' }] }, /no part "no-such-part"/],
     [{ shape: 's2x2_101' }, /"s2x2_101" is no shape/],
