@@ -68,7 +68,12 @@ bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
         // Nobody looks at a headless run, so only the frame whose picture is written is drawn.
         if (options.isHeadless && options.frames > 0)
             drawing.SetDevice(frame == options.frames || world.WantsToQuit() ? device : nullptr);
-        game.Step(options.isHeadless ? kHeadlessFrame : timer.Next());
+        const double passed = timer.Next();
+        // Nobody guards the dragon while the window is minimised, so its time stands still.
+        if (options.isHeadless || window.IsVisible())
+            game.Step(options.isHeadless ? kHeadlessFrame : passed);
+        else
+            window.Update(world);
         if (options.isHeadless) continue;
         // The title doesn't wait for the page that the icon is on.
         if (frame == kIconFrame) GiveIcon(window);
