@@ -56,15 +56,34 @@ bool ResetValue(std::int32_t& counter) {
 Data ReadFile(const FilePath& path) {
     JsonValue root = ParseJson(ReadTextFile(path));
     const std::optional<SaveHeader> header = SaveFormat::ReadFileHeader(root);
-    if (const SaveReadResult result = SaveFilePolicy::Check(header ? &*header : nullptr, true);
-        result != SaveReadResult::Success)
-        ThrowInvalidOperation(Format("成就存档版本不可读取：{0}。", EnumName(result)));
+    const SaveReadResult result = SaveFilePolicy::Check(header ? &*header : nullptr, true);
+    if (result != SaveReadResult::Success) {
+        // The file of another build is whole.
+        const bool isDamaged = result == SaveReadResult::Corrupt;
+        throw Error(isDamaged ? ErrorKind::InvalidOperation : ErrorKind::NotSupported,
+                    Format("成就存档版本不可读取：{0}。", EnumName(result)));
+    }
     Data data;
     const JsonValue* completed = root.Find("completedAchievements");
     if (!completed || !completed->IsArray() || !ReadRecord(data, root))
         ThrowInvalidOperation("成就存档缺少完成列表。");
     data.header = *header;
     return data;
+}
+
+// Left where it is, a damaged file would keep all later achievements from being saved. True when there is
+// room for a new one.
+bool SetAsideIfDamaged(const Error& failure) {
+    for (const ErrorKind kind : {ErrorKind::NotSupported, ErrorKind::IO, ErrorKind::Access})
+        if (failure.Is(kind)) return false;
+    try {
+        const FilePath aside = SaveFileStore::SetDamagedAside(AchievementSaveManager::GetSavePath());
+        GameLog::LogWarning("成就存档损坏，损坏的文件保留为 " + aside.filename().string() + "。");
+        return true;
+    } catch (const Error& refusal) {
+        GameLog::LogWarning("损坏的成就存档无法移开：" + refusal.Message());
+        return false;
+    }
 }
 
 }  // namespace
@@ -92,6 +111,7 @@ void AchievementSaveManager::Load() {
         state.canSave = true;
     } catch (const Error& failure) {
         GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
+        state.canSave = SetAsideIfDamaged(failure);
     }
 }
 

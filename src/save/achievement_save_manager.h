@@ -8,8 +8,9 @@
 
 namespace game {
 
-// Completed achievements and the lifetime counters, in a file of their own. A file that can't be read is
-// never overwritten: achievements then go on in memory alone.
+// Completed achievements and the lifetime counters, in a file of their own. A damaged one is kept aside, and
+// a new one begins. One of a newer build, or out of reach, is never touched: achievements then go on in
+// memory alone.
 class AchievementSaveManager {
 public:
     struct AchievementSaveData {

@@ -125,6 +125,21 @@ TEST_F(Profile, LifetimeCountersStopAtTheLargestNumberAndOutliveTheProcess) {
     EXPECT_THAT(AchievementSaveManager::GetCompletedAchievements(), UnorderedElementsAre("WallAbsorb5000"));
 }
 
+TEST_F(Profile, ADamagedFileOfAchievementsIsKeptAsideAndLaterOnesAreSaved) {
+    const FilePath path = AchievementSaveManager::GetSavePath();
+    for (const std::string text : {"", R"({"header":{"forma)", "[]", "{}"}) {
+        Quit();
+        WriteFile(path, text);
+        LogCapture log;
+        Restart();
+        AchievementSaveManager::MarkAchievementCompleted("Kill5000Enemies");
+        Restart();
+        EXPECT_TRUE(AchievementSaveManager::IsAchievementCompleted("Kill5000Enemies")) << text;
+        EXPECT_EQ(ReadTextFile(path.string() + ".damaged1"), text);
+        DeleteFile(path.string() + ".damaged1");
+    }
+}
+
 TEST_F(Profile, TheFilesOfANewerBuildAreNeverWrittenOver) {
     AchievementSaveManager::MarkAchievementCompleted("Kill5000Enemies");
     Quit();

@@ -361,8 +361,7 @@ void SdlWindow::TakeWindow(const SDL_WindowEvent& event, World& world) {
             world.NotifyFocus(hasFocus);
             break;
         }
-        case SDL_WINDOWEVENT_MOVED:
-        case SDL_WINDOWEVENT_SIZE_CHANGED: FindPointer(); break;
+        case SDL_WINDOWEVENT_MOVED: FindPointer(); break;
         default: break;
     }
 }
