@@ -192,6 +192,22 @@ TEST_F(FirstRun, AWindowHidesTheGuidesThatItCoversAndItsClicksTurnNoPage) {
     }
 }
 
+TEST_F(FirstRun, ThePopupSpeaksOfKeysOrOfFingersAsThePlayerChanges) {
+    Begin();
+    FollowTo("旋转物品指引");
+    const auto text = [] {
+        return dynamic_cast<TutorialPopupUI&>(*Current()->FindModule<PopupModule>()->View())
+            .contentText->Text();
+    };
+    const std::string ofKeys = text();
+    Tap(Aim::OnScreen({20, 600}));
+    Step();
+    EXPECT_NE(text(), ofKeys);
+    MoveTo(Aim::OnScreen({40, 600}));
+    Step();
+    EXPECT_EQ(text(), ofKeys);
+}
+
 TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     Begin();
     FollowTo("信物介绍");

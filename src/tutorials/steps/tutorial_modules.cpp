@@ -263,17 +263,25 @@ void PopupModule::OnActivate() {
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { ShowTexts(); });
 }
 
-void PopupModule::ShowTexts() const {
+// A laptop has both, and its player may change from one to the other in the middle of a step.
+void PopupModule::UpdateModule() {
+    if (isForTouch_ != InputHelper::IsTouchInUse()) ShowTexts();
+    Module::UpdateModule();
+}
+
+void PopupModule::ShowTexts() {
+    isForTouch_ = InputHelper::IsTouchInUse();
     const TutorialManager* manager = TutorialManager::TryGetExisting();
     const bool isLocalized = !forceRawText_ && manager && manager->useLocalization;
     const auto text = [&](const std::string& key, const std::string& raw) {
         return isLocalized && !key.empty() ? LocalizationKit::GetLocalizedText(table_, key) : raw;
     };
     if (!View()) return;
-    const bool isForTouch = InputHelper::IsTouchInUse() && !localizedTouchContent.empty();
     static_cast<TutorialPopupUI*>(View())->Setup(
         {.title = text(localizedTitle, rawTitle),
-         .content = text(isForTouch ? localizedTouchContent : localizedContent, rawContent),
+         .content =
+             text(isForTouch_ && !localizedTouchContent.empty() ? localizedTouchContent : localizedContent,
+                  rawContent),
          .buttonText = text(localizedButtonText, rawButtonText),
          .showButton = showButton,
          .showTriangle = !showButton && waitsForClick_,

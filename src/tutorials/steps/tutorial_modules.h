@@ -104,7 +104,7 @@ public:
     bool expandDownward = false;
     // Keys of the tutorial's table. Where one is empty, the raw text is shown.
     std::string localizedTitle, localizedContent, localizedButtonText;
-    // Where there is one, a phone shows it in place of a text that speaks of keys.
+    // Where there is one, fingers get it in place of a text that speaks of keys.
     std::string localizedTouchContent;
     std::string rawTitle, rawContent, rawButtonText = "OK";
     bool showButton = true;
@@ -116,16 +116,17 @@ public:
     // For tutorials that are built in code.
     void ConfigurePopup(std::string title, std::string content, bool confirm, Vector2 position, float width);
     void Initialize(const TutorialContext& context) override;
+    void UpdateModule() override;
 
 private:
     TutorialView* TakeView() override { return TutorialUIPool::GetPopup(); }
     void OnActivate() override;
     void OnDeactivate() override { subscriptions_.Clear(); }
     bool FollowsTarget() const override { return false; }
-    void ShowTexts() const;
+    void ShowTexts();
 
     std::string table_;
-    bool forceRawText_ = false, waitsForClick_ = false;
+    bool forceRawText_ = false, waitsForClick_ = false, isForTouch_ = false;
     SubscriptionBag subscriptions_;
 };
 
