@@ -28,19 +28,26 @@ REGISTER_TYPE(CombinationDisplayer)
 namespace {
 
 // Golden beads with a dark rim that wander from the hovered unit to its partner. "_Tilling" is their number.
+// "_Width" is half the line's width and "_Bow" the height of its middle, both in radii of a bead.
 constexpr const char* kRecipeLineFragment = R"(
 vec4 Shade() {
-    vec2 place = vec2((fract(vUv0.x * _Tilling - uTime * 2.0) - 0.5) * 3.4, vUv0.y * 2.0 - 1.0);
+    float wander = uTime * 2.0, beads = vUv0.x * _Tilling - wander;
+    float middle = (floor(beads) + 0.5 + wander) / _Tilling;
+    float height = _Bow * 4.0 * middle * (1.0 - middle);
+    vec2 place = vec2((fract(beads) - 0.5) * 3.4, (vUv0.y * 2.0 - 1.0) * _Width - height);
     float reach = length(place);
     vec3 color = mix(vec3(1.0, 0.85, 0.54), vec3(0.165, 0.12, 0.2), smoothstep(0.55, 0.72, reach));
     return vec4(color, 1.0) * (1.0 - smoothstep(0.85, 1.0, reach)) * vTint;
 }
 )";
 
+// In world units. The offers stand in a row, and a straight line would cross out those in between.
+constexpr float kBeadRadius = 0.085f, kHighestBow = 0.9f, kBowOfLength = 0.22f;
+
 }  // namespace
 
 REGISTER_SHADER({.name = "Custom/RecipeLine",
-                 .properties = {{"_Tilling", 4.0f}},
+                 .properties = {{"_Tilling", 4.0f}, {"_Width", 1.0f}, {"_Bow", 0.0f}},
                  .fragment = kRecipeLineFragment});
 
 void CombinationLine::SetTarget(std::vector<Ref<SceneObject>> targets) {
@@ -71,8 +78,14 @@ void CombinationHoverLine::OnLateUpdate() {
     CopyPositions();
     auto* line = Object().TryGetBelow<LineRenderer>();
     if (!line || Targets().size() < 2 || !Targets()[0] || !Targets()[1]) return;
-    static const PropertyId kTiling = PropertyIdOf("_Tilling");
-    line->OwnMaterial().SetFloat(kTiling, Distance(line->Point(0), line->Point(1)) * TillMulti);
+    static const PropertyId kTiling = PropertyIdOf("_Tilling"), kWidth = PropertyIdOf("_Width"),
+                            kBow = PropertyIdOf("_Bow");
+    const float length = Distance(line->Point(0), line->Point(1));
+    const float bow = std::min(length * kBowOfLength, kHighestBow) / kBeadRadius;
+    line->OwnMaterial().SetFloat(kTiling, length * TillMulti);
+    line->OwnMaterial().SetFloat(kWidth, line->StartWidth() / 2 / kBeadRadius);
+    // Upwards, whichever way the line runs.
+    line->OwnMaterial().SetFloat(kBow, line->Point(1).x < line->Point(0).x ? -bow : bow);
 }
 
 void CombinationDisplayer::SpawnLine(const Ref<SceneObject>& lineTemplate, Lines& lines, SceneObject& parent,
