@@ -7,6 +7,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/pointer/pointer_events.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_btn.h"
 #include "field/grid/input/key_board_manager.h"
@@ -127,6 +128,8 @@ void SettingPanel::Close() {
 
 void SettingPanel::PlayOpen() {
     GameplayInputGate::LockAll(this);
+    // The button that was clicked last lies beneath now, and would still be pressed by Return.
+    World().Module<PointerEvents>().Select(nullptr);
     content->Transform().SetLocalScale({});
     SetShown(true);
     scaleTween_ = ScaleTo(content->Transform(), 1.0f, animationDuration).SetEase(openEase).SetUnscaled();

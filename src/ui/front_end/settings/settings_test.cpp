@@ -72,6 +72,13 @@ TEST_F(Settings, EscapeClosesOneThingAtATime) {
     EXPECT_FALSE(GameplayInputGate::IsLocked());
 }
 
+TEST_F(Settings, KeysDontPressTheButtonThatLiesBeneathThem) {
+    StartAtTitle(*this);
+    Press("OpenSettings");
+    PressKey(key::kReturn);
+    EXPECT_TRUE(Panel().IsOpen());
+}
+
 TEST_F(Settings, TheyStayShutOnceTheRunIsOver) {
     StartAtFirstShop(*this);
     LevelManager::Instance()->Defeat();
