@@ -1,6 +1,9 @@
 #include "combat/statuses/spike_target_registry.h"
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_controller.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/content/instantiate.h"
@@ -195,6 +198,25 @@ TEST_F(Catalogue, TheGoldenBulletFollowsThePurse) {
     EXPECT_FLOAT_EQ(Gun(EUnitProperty::Atk), attack + 4);
     CoinManager::Instance()->SetCoin(0);
     EXPECT_FLOAT_EQ(Gun(EUnitProperty::Atk), attack);
+}
+
+TEST_F(Catalogue, ABonusForNeighboursReachesWhatIsCombinedAndEndsWithASale) {
+    const auto speed = [this](Vector2Int cell) {
+        Step(3);
+        return Ref(UnitOnCell(cell))->Get<TowerBase>().ReadPropertyValue(EUnitProperty::AttackSpeed);
+    };
+    GrantSkill(*this, "S_Lubricant");
+    CombinableUnit& main = PutUnit(*this, "T_Pistol", {6, 1}).Get<CombinableUnit>();
+    CombinableUnit* sub[] = {&PutUnit(*this, "T_Pistol", {8, 3}).Get<CombinableUnit>()};
+    GridUnit& neighbour = PutUnit(*this, "T_PierceArrow", {6, 2});
+    Step(3);
+    CombinationManager::Instance()->Combine(&main, sub);
+    const float together = speed({6, 1});
+    Find<ShopController>().Sell(&neighbour);
+    const float alone = speed({6, 1});
+    EXPECT_GT(together, alone);
+    Drop("S_Lubricant");
+    EXPECT_FLOAT_EQ(speed({6, 1}), alone);
 }
 
 TEST_F(Catalogue, TheCatalystLetsGoOfAGunThatACoatingCures) {

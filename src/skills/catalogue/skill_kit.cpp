@@ -15,6 +15,7 @@
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/weight/weight_manager.h"
+#include "meta/achievement_events.h"
 #include "run/waves/spawn_manager.h"
 
 #include <algorithm>
@@ -304,6 +305,10 @@ void SkillListeners::OnItemDead(std::function<void(FieldItem*)> handler) {
 
 void SkillListeners::FlagBoardChanges(bool& flag) {
     OnPlaced([&flag] { flag = true; });
+    // Nobody places what comes out of a combination, and what is sold doesn't die.
+    for (const auto trigger : {ESkillTriggerType::OnTowerSpawned, ESkillTriggerType::OnPropSpawned})
+        OnTrigger(trigger, [&flag] { flag = true; });
+    *this += AchievementEvents::OnItemSold.Subscribe([&flag](auto&&...) { flag = true; });
     OnItemDead([&flag](FieldItem*) { flag = true; });
     OnLevelState([&flag](LevelState) { flag = true; });
 }
