@@ -26,9 +26,8 @@ T GetOr(const Values& values, std::string_view key, T fallback) {
 
 Preferences::Preferences(FilePath file) : file_(std::move(file)) {
     try {
-        if (FileExists(file_)) Read();
+        if (FileExists(file_)) values_ = stored_ = Read(file_);
     } catch (...) {
-        values_.clear();
         const std::string reason = ToError(std::current_exception()).Message();
         FilePath aside = file_;
         aside += ".damaged";
@@ -57,15 +56,34 @@ Preferences& Preferences::Shared() {
     return *shared;
 }
 
-void Preferences::Read() {
-    const JsonValue root = ParseJson(ReadTextFile(file_));
+Preferences::Values Preferences::Read(const FilePath& file) {
+    const JsonValue root = ParseJson(ReadTextFile(file));
+    Values values;
     for (const auto& [name, value] : root.Members()) {
         if (value.IsText())
-            values_[name] = value.AsText();
+            values[name] = value.AsText();
         else if (value.IsInteger())
-            values_[name] = value.AsInt32();
+            values[name] = value.AsInt32();
         else
-            values_[name] = value.AsFloat();
+            values[name] = value.AsFloat();
+    }
+    return values;
+}
+
+// Of what a second game has stored meanwhile, only what was changed here is replaced.
+void Preferences::TakeChangesOfOthers() {
+    try {
+        if (!FileExists(file_)) return;
+        Values merged = Read(file_);
+        for (const auto& [key, value] : stored_)
+            if (!values_.Contains(key)) merged.Remove(key);
+        for (const auto& [key, value] : values_) {
+            const Value* stored = stored_.Find(key);
+            if (!stored || *stored != value) merged.InsertOrAssign(key, value);
+        }
+        values_ = std::move(merged);
+    } catch (const Error&) {
+        // Damaged meanwhile: it is replaced whole.
     }
 }
 
@@ -110,11 +128,13 @@ void Preferences::DeleteAll() {
 
 void Preferences::Flush() {
     if (!changed_) return;
+    TakeChangesOfOthers();
     JsonValue::Object members;
     for (const auto& [key, value] : values_)
         members.push_back({key, std::visit([](const auto& v) { return JsonValue(v); }, value)});
     try {
         WriteFileAtomically(file_, WriteJson(JsonValue(std::move(members)), 2), FlushMode::ToSystem);
+        stored_ = values_;
         changed_ = false;
         failed_ = false;
     } catch (const Error& error) {

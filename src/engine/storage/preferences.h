@@ -11,7 +11,7 @@
 namespace engine {
 
 // Small settings of this machine (volume, keys, language), by name. Reading never writes. Never a place for
-// secrets: the file is plain text.
+// secrets: the file is plain text. Two games that run at once keep each other's changes.
 class Preferences {
 public:
     // Reads the file. A damaged one is set aside, logged, and read as empty.
@@ -42,11 +42,14 @@ public:
 
 private:
     using Value = std::variant<std::int32_t, float, std::string>;
+    using Values = OrderedMap<std::string, Value>;
+    static Values Read(const FilePath& file);
     void Set(std::string_view key, Value value);
-    void Read();
+    void TakeChangesOfOthers();
 
     FilePath file_;
-    OrderedMap<std::string, Value> values_;
+    // Now, and as this object last read or wrote them.
+    Values values_, stored_;
     bool changed_ = false;
     bool failed_ = false;
 };

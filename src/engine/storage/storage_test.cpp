@@ -146,6 +146,25 @@ TEST(Preferences, KeepTypedValuesAcrossRuns) {
     EXPECT_THROW(preferences.SetFloat("volume", std::numeric_limits<float>::infinity()), Error);
 }
 
+TEST(Preferences, TwoRunningGamesKeepEachOthersChanges) {
+    const TemporaryDataFolder data;
+    const FilePath file = data.Path() / "p.json";
+    WriteFile(file, R"({"volume": 1, "language": "en", "gone": 1, "mode": 0})");
+    Preferences first(file), second(file);
+    second.SetText("language", "zh-Hans");
+    second.SetInt("mode", 1);
+    second.Flush();
+    first.SetInt("volume", 3);
+    first.SetInt("mode", 2);
+    first.Delete("gone");
+    first.Flush();
+    const Preferences later(file);
+    EXPECT_EQ(later.GetInt("volume"), 3);
+    EXPECT_EQ(later.GetText("language"), "zh-Hans");
+    EXPECT_EQ(later.GetInt("mode"), 2);
+    EXPECT_FALSE(later.Has("gone"));
+}
+
 TEST(Preferences, ReadingAndUnchangedFlushesNeverWrite) {
     const TemporaryDataFolder data;
     const FilePath file = data.Path() / "p.json";
