@@ -185,8 +185,16 @@ const ObstacleTrial kTrials[] = {
              const float angle = std::atan2(s.Place().y, s.Place().x) * kRadiansToDegrees;
              return std::abs(DeltaAngle(last.Position, angle)) < 1 ? last.Probability : 0;
          };
+         const auto sideOfTheOthers = [] {
+             const WaveManager& waves = *LevelManager::Instance()->WaveManager();
+             return waves.GetWaveProcessedPosition(waves.CurrentWaveData()->DistributionList().front());
+         };
+         const float marked = sideOfTheOthers();
          StartFight(s.game);
          EXPECT_FLOAT_EQ(shareFromItsSide(), s.Value(0) / 100);
+         EXPECT_EQ(sideOfTheOthers(), marked);
+         s.Break();
+         EXPECT_EQ(sideOfTheOthers(), marked);
      }},
     {kSilencePillar,
      {},

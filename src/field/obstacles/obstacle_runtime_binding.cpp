@@ -228,21 +228,25 @@ void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<Obstac
 
     originalWave = waves->CurrentWaveData();
     RoundRuntimeDataSnapshot bent = originalWave->CreateSnapshot();
-    if (bias >= 1) bent.DistributionList.clear();
-    for (DistributionData& direction : bent.DistributionList) direction.Probability *= 1 - bias;
+    bent.DistributionList.clear();
+    if (bias < 1)
+        for (const DistributionData& direction : originalWave->DistributionList())
+            bent.DistributionList.push_back({.Position = waves->GetWaveProcessedPosition(direction),
+                                             .Scatter = direction.Scatter,
+                                             .Probability = direction.Probability * (1 - bias)});
     for (const float angle : angles)
         bent.DistributionList.push_back({.Position = angle,
                                          .Scatter = kUtopiaScatter,
                                          .Probability = bias / static_cast<float>(angles.size())});
     overriddenWave = RoundRuntimeData::FromSnapshot(bent);
-    waves->SetWaveData(overriddenWave);
+    waves->ExchangeWaveData(overriddenWave);
 }
 
 void ObstacleWaveOverrideService::Restore() {
     const RoundRuntimeDataPtr original = std::exchange(originalWave, nullptr);
     const RoundRuntimeDataPtr overridden = std::exchange(overriddenWave, nullptr);
     if (WaveManager* waves = TryGetWaves(); overridden && waves && waves->CurrentWaveData() == overridden)
-        waves->SetWaveData(original);
+        waves->ExchangeWaveData(original);
 }
 
 }  // namespace game

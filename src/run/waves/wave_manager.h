@@ -44,6 +44,8 @@ public:
 
     // Draws the round's random directions; they hold until the next call.
     void SetWaveData(RoundRuntimeDataPtr round);
+    // For another form of the same round: what was drawn still holds.
+    void ExchangeWaveData(RoundRuntimeDataPtr round) { waveData_ = std::move(round); }
     const RoundRuntimeDataPtr& CurrentWaveData() const { return waveData_; }
     // A running wave goes on with the new points from where it stands.
     void RefreshCurrentWaveData(RoundRuntimeDataPtr round, std::vector<RandomTagData> tags);
