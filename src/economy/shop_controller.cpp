@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
+#include "economy/item_record.h"
 #include "economy/shop_controls.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
@@ -24,6 +25,7 @@
 #include "meta/meta_progress_runtime.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/modes/game_mode_manager.h"
+#include "save/format/save_fields.h"
 #include "skills/skill_event_manager.h"
 
 namespace game {
@@ -33,6 +35,13 @@ REGISTER_TYPE(ShopController)
     .Field("discountProbability", &ShopController::discountProbability)
     .Field("discountRate", &ShopController::discountRate)
     .Field("maxConsecutiveNoObstacleCleaner", &ShopController::maxConsecutiveNoObstacleCleaner);
+
+REGISTER_TYPE(LockedOfferSaveData)
+    .Field("slot", &LockedOfferSaveData::slot)
+    .Field("id", &LockedOfferSaveData::id)
+    .Field("price", &LockedOfferSaveData::price);
+REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<LockedOfferSaveData>>("LockedShopOffers", {.run = 61},
+                                                                      RunOnlyKeys)});
 
 namespace {
 
@@ -210,6 +219,29 @@ OrderedSet<std::string> ShopController::GetCurrentShopItemIdsExcept(const ShopSl
     for (const auto& slot : slots_)
         if (slot != excludedSlot && slot->ShopItem()) ids.Add(slot->ShopItem()->ID());
     return ids;
+}
+
+std::vector<LockedOfferSaveData> ShopController::GetLockedOffers() const {
+    std::vector<LockedOfferSaveData> offers;
+    for (std::size_t i = 0; i < slots_.size(); ++i)
+        if (const ShopItem* item = slots_[i]->Locked() ? slots_[i]->ShopItem() : nullptr)
+            offers.push_back({static_cast<std::int32_t>(i), item->ID(), item->Cost()});
+    return offers;
+}
+
+void ShopController::RestoreLockedOffers(std::span<const LockedOfferSaveData> offers) {
+    for (const LockedOfferSaveData& offer : offers) {
+        const auto index = static_cast<std::size_t>(offer.slot);
+        if (index >= slots_.size() || !ItemRecord::TryFind(offer.id)) continue;
+        ShopSlot& slot = *slots_[index];
+        slot.UnlockItem();
+        slot.RemoveGridUnit();
+        ShopItem* item = shopItemPool_->SpawnShopItem(offer.id);
+        if (!item) continue;
+        item->SetCost(std::max(0, offer.price));
+        slot.SetGridUnitByItem(item);
+        slot.LockItem();
+    }
 }
 
 void ShopController::ApplyDiscount(ShopSlot& slot) const {

@@ -4,6 +4,7 @@
 #include "engine/base/ordered_set.h"
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -23,7 +24,15 @@ struct ShopPoolCommand {
     bool OnlyForOnce = true;
 };
 
-// The shop between two waves: fills the slots, gives discounts, rerolls and sells. Nothing of it is saved.
+// An offer that the player has told the shop to keep, as a checkpoint holds it.
+struct LockedOfferSaveData {
+    std::int32_t slot = 0;
+    std::string id;
+    std::int32_t price = 0;
+};
+
+// The shop between two waves: fills the slots, gives discounts, rerolls and sells. Only locked offers are
+// saved; a continued run rolls the others anew.
 class ShopController : public Singleton<ShopController> {
 public:
     Ref<SceneObject> shopPanel;
@@ -56,6 +65,9 @@ public:
     // -1 when there is none.
     std::int32_t GetFirstUnlockedTowerSlotIndex() const;
     OrderedSet<std::string> GetCurrentShopItemIdsExcept(const ShopSlot* excludedSlot) const;
+
+    std::vector<LockedOfferSaveData> GetLockedOffers() const;
+    void RestoreLockedOffers(std::span<const LockedOfferSaveData> offers);
 
     // ---- prices
     std::int32_t GetRefreshCost() const;

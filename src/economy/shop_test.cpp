@@ -25,7 +25,9 @@
 #include "run/waves/spawn_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_next_run.h"
 #include "testing/play_shop.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 
 #include <set>
 
@@ -163,6 +165,32 @@ TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
     Store().EnterShop();
     Step(3);
     EXPECT_EQ(locked, ShopSlotAt(1).ShopItem());
+}
+
+TEST_F(Shop, ALockedOfferIsStillThereWhenTheRunIsContinued) {
+    Open();
+    GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
+    StockShop(*this, {"T_Pistol", "P_Scope"});
+    ShopSlotAt(1).ShopItem()->SetCost(1);
+    Click(*ShopSlotAt(1).costButton);
+    for (const char* time : {"once", "twice"}) {
+        SCOPED_TRACE(time);
+        SaveAndContinueInShop(*this);
+        const ShopSlot& kept = ShopSlotAt(1);
+        ASSERT_TRUE(kept.ShopItem());
+        EXPECT_EQ(kept.ShopItem()->ID(), "P_Scope");
+        EXPECT_EQ(kept.Cost(), 1);
+        EXPECT_TRUE(kept.Locked());
+        EXPECT_LT(
+            Distance(kept.ShopItem()->Transform().Position().XY(), kept.body->Transform().Position().XY()),
+            0.01f);
+        EXPECT_FALSE(ShopSlotAt(0).Locked());
+    }
+    Coins().SetCoin(5);
+    Drag(*ShopSlotAt(1).ShopItem(), Aim::InWorld(FreeSpot()));
+    Run(0.5);
+    EXPECT_EQ(Coins().Coin(), 4);
+    EXPECT_FALSE(ShopSlotAt(1).Locked());
 }
 
 TEST_F(Shop, OnlyARerollThatHappensIsHeard) {

@@ -13,6 +13,7 @@ struct CampFoodRuntimeSaveData;
 struct DragonSkillRunState;
 struct GeneSaveData;
 struct InRunEventRunState;
+struct LockedOfferSaveData;
 struct LootChestSaveData;
 struct NightMarketPiggyBankSaveData;
 struct ObstacleSaveData;
@@ -75,6 +76,7 @@ public:
     SAVE_OBJECT(LootChests, "LootChestSaveData", std::vector<LootChestSaveData>)
     SAVE_OBJECT(CursedVaultPendingCurses, "CursedVaultPendingCurses", std::vector<PendingCurseSaveData>)
     SAVE_VALUE(PendingShopRewards, std::int32_t, "ObstaclePendingShopRewards")
+    SAVE_OBJECT(LockedOffers, "LockedShopOffers", std::vector<LockedOfferSaveData>)
     SAVE_OBJECT(CampFood, "CampFoodRuntimeState", CampFoodRuntimeSaveData)
     SAVE_VALUE(EarnedCurrency, std::int32_t, "Currency")
     SAVE_VALUE(WeaponId, std::string, "CurrentWeaponID")

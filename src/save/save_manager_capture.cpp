@@ -8,6 +8,7 @@
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
+#include "economy/shop_controller.h"
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
@@ -158,6 +159,8 @@ private:
         for (const auto& [id, level] : skills.GetSkillIdAndLevel()) owned.push_back({id, level});
         draft_.SetSkills(std::move(owned));
         const ShopItemPool* pool = owner_.World().FindFirst<ShopItemPool>(true);
+        const ShopController* shop = ShopController::TryGetExisting();
+        draft_.SetLockedOffers(shop ? shop->GetLockedOffers() : std::vector<LockedOfferSaveData>());
         draft_.SetTokenSystemEnabled(!pool || pool->tokenSystemEnabled);
         draft_.SetOwnedTokenTags(pool ? pool->tokenList : std::vector<EItemTag>());
         draft_.SetSkillRuntimeStates(skills.GetSkillRuntimeStates());
