@@ -54,17 +54,10 @@ float Material::GetFloat(PropertyId id) const {
     const PropertyValue* value = TryGet(id);
     return value ? AsFloat(*value) : 0;
 }
-std::int32_t Material::GetInt(PropertyId id) const {
-    const PropertyValue* value = TryGet(id);
-    return value ? AsInt(*value) : 0;
-}
-Vector4 Material::GetVector(PropertyId id) const {
-    const PropertyValue* value = TryGet(id);
-    return value ? AsVector(*value) : Vector4{};
-}
 Color Material::GetColor(PropertyId id) const {
-    const Vector4 v = GetVector(id);
-    return {v.x, v.y, v.z, v.w};
+    const PropertyValue* value = TryGet(id);
+    const Vector4 color = value ? AsVector(*value) : Vector4{};
+    return {color.x, color.y, color.z, color.w};
 }
 Texture* Material::GetTexture(PropertyId id) const {
     const PropertyValue* value = TryGet(id);

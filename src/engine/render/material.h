@@ -25,15 +25,11 @@ public:
     bool Has(PropertyId id) const { return shader_->Has(id); }
     void Set(PropertyId id, PropertyValue value);
     void SetFloat(PropertyId id, float value) { Set(id, value); }
-    void SetInt(PropertyId id, std::int32_t value) { Set(id, value); }
-    void SetVector(PropertyId id, const Vector4& value) { Set(id, value); }
     void SetColor(PropertyId id, const Color& value) { Set(id, value); }
     void SetTexture(PropertyId id, Ref<Texture> value) { Set(id, std::move(value)); }
     // Own value, else the shader's standard; null when the shader lacks it.
     const PropertyValue* TryGet(PropertyId id) const;
     float GetFloat(PropertyId id) const;
-    std::int32_t GetInt(PropertyId id) const;
-    Vector4 GetVector(PropertyId id) const;
     Color GetColor(PropertyId id) const;
     Texture* GetTexture(PropertyId id) const;
     // Only what differs from the shader's standard.
