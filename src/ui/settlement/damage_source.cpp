@@ -9,6 +9,7 @@
 #include "meta/skin_selection_catalog.h"
 #include "meta/skin_selection_owner_applier.h"
 #include "meta/skin_selection_save_service.h"
+#include "skills/skill_data_manager.h"
 
 #include <algorithm>
 
@@ -38,11 +39,14 @@ DamageSource DamageSource::Resolve(const std::string& id) {
     if (const auto gene = board->GetGeneData(id)) return OnGrid(Kind::Gene, gene);
     if (const auto upgrade = board->GetMetaProgressData(id))
         return {Kind::MetaProgress, upgrade->Name, {}, upgrade->Icon};
+    if (const SkillDataSO* skill = SkillDataManager::GetPersistentSkillData(id))
+        return {Kind::Skill, skill->Name, {}, skill->Icon};
     return {};
 }
 
 std::string_view DamageSource::KindName() const {
-    constexpr std::string_view kNames[] = {"Unknown", "Player", "Weapon", "Tower", "Gene", "MetaProgress"};
+    constexpr std::string_view kNames[] = {"Unknown", "Player",       "Weapon", "Tower",
+                                           "Gene",    "MetaProgress", "Skill"};
     return kNames[static_cast<std::size_t>(kind)];
 }
 

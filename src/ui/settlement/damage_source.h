@@ -9,7 +9,7 @@ namespace game {
 
 // What stands behind a key of the damage statistics, and how it looks.
 struct DamageSource {
-    enum class Kind { Unknown, Player, Weapon, Tower, Gene, MetaProgress };
+    enum class Kind { Unknown, Player, Weapon, Tower, Gene, MetaProgress, Skill };
 
     Kind kind = Kind::Unknown;
     std::string name = "NULL";

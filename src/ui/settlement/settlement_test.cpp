@@ -1,4 +1,5 @@
 #include "core/content/entity_data.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/toggle.h"
@@ -81,10 +82,13 @@ TEST_F(Settlement, AVictoryNamesTheBestThreeAndLeadsIntoEndlessPlay) {
 TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     BeginRun({.width = 1024, .height = 768, .language = "zh-Hans"});
     Deal("T_Princess", 300, 4);
+    Deal("S_CoinBomb", 200, 2);
     LevelManager::Instance()->Defeat();
     WatchEntrance();
     SavePicture("settlement_defeat");
-    EXPECT_EQ(TryFind("Podium/Silver"), nullptr);
+    EXPECT_EQ(TryFind("Podium/Bronze"), nullptr);
+    // Some skills deal damage in their own name.
+    EXPECT_NE(Find("Podium/Silver").Get<SettlementRankDisplay>().weaponIcon->Sprite(), nullptr);
     EXPECT_FALSE(Panel().continueEndlessButton->Object().IsActive());
 
     const Ref<LevelManager> level = LevelManager::Instance();
