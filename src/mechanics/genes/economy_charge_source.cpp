@@ -153,10 +153,8 @@ void EconomyChargeSource::Apply() {
             if (configuration_.fixedWeight > 0)
                 fixedWeights_.Register(&gene_->Object(), configuration_.fixedWeight);
             if (disposed_) return;
-            subscriptions_ +=
-                WeightManager::OnUnitWeightChanged.Subscribe([this](SceneObject* unit, float, float) {
-                    if (gene_ && unit == &gene_->Object()) weightCoinsDirty_ = true;
-                });
+            // What makes all items heavier is told for all of them at once.
+            subscriptions_ += WeightManager::OnWeightChanged.Subscribe([this] { weightCoinsDirty_ = true; });
             RecalculateWeightCoins();
             break;
         case MidasBloodfang:

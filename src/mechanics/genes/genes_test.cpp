@@ -183,6 +183,10 @@ TEST_F(Genes, WealthFeedsTheMoneyTree) {
     GeneBase& weight = Gene({"P_GoldenWeight", "7.5,2,3"}, {7, 0});
     EXPECT_EQ(VirtualCoins(), 19);
     EXPECT_FLOAT_EQ(Stat(gun), 12);
+    // All items grow heavier.
+    WeightManager::SetGlobalPerUnitBonusWeight(2.5f);
+    Step();
+    EXPECT_EQ(VirtualCoins(), 25);
     Remove(weight);
     EXPECT_FLOAT_EQ(Stat(gun), 11);
 }
