@@ -25,6 +25,7 @@
 #include "field/obstacles/obstacle_save_data.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
+#include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
@@ -267,6 +268,22 @@ TEST_F(Checkpoint, AGunThatGoesByItsArmorHasItsAttackBack) {
     Step(2);
     ASSERT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), attack);
     ExpectTheSameAfterContinuing();
+}
+
+TEST_F(Checkpoint, AVolleyThatManaHasDoubledIsForgottenButNotTheCrownsBullets) {
+    for (const char* id : {"T_RamsHornMagicGun", "T_ShepherdsWhisper"}) {
+        SCOPED_TRACE(id);
+        StartOnOpenBoard(*this);
+        const Vector2Int top = CellsHeldBy(PutUnit(*this, id, kGun)).back();
+        PutGene(*this, "P_CrownofGuns", {top.x, top.y + 1});
+        Run(1);
+        const auto shots = [&] { return TowerOn(top).ReadPropertyValue(EUnitProperty::BulletNum); };
+        ASSERT_EQ(shots(), 4);
+        TowerOn(top).ManaResources()->AddMana(&TowerOn(top).Object(), 6);
+        ASSERT_EQ(shots(), 5);
+        ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
+        EXPECT_EQ(shots(), 4);
+    }
 }
 
 TEST_F(Checkpoint, ATrapKeepsWhatItHasGrownByDestructions) {

@@ -116,6 +116,15 @@ RunCheckpointData WithoutLostDebuffTargets(RunCheckpointData run) {
     return run;
 }
 
+// A volley that mana has doubled is forgotten when the run is quit before the gun fires it.
+float ReadWithoutDoubledVolley(const FieldItem& unit, EUnitProperty property) {
+    if (property == EUnitProperty::BulletNum)
+        for (const std::string gun : {"RamsHornMagicGun", "ShepherdsWhisper"})
+            if (unit.ContentId() == "T_" + gun)
+                return unit.UnitState()->ReadScalarWithoutRule(property, "Tower.ManaWeapon." + gun);
+    return unit.ReadPropertyValue(property);
+}
+
 // A checkpoint holds none of these numbers: links, skills and difficulty must give them again.
 void DescribeUnits(RunDescription& entries) {
     const auto describe = [&](FieldItem* unit, std::initializer_list<EUnitProperty> properties) {
@@ -135,7 +144,8 @@ void DescribeUnits(RunDescription& entries) {
             unit->Coatings()->GetExistingCoatingID(&unit->Object()) != "P_KineticCoating";
         for (const EUnitProperty property : properties)
             if (property != EUnitProperty::Atk || isAttackSettled)
-                text += Format(", {0} {1:0.###}", EnumName(property), unit->ReadPropertyValue(property));
+                text +=
+                    Format(", {0} {1:0.###}", EnumName(property), ReadWithoutDoubledVolley(*unit, property));
         for (const std::string& id : links) text += " ~" + id;
     };
     using enum EUnitProperty;
