@@ -11,6 +11,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/setup/teleport_panel.h"
 #include "save/format/save_file_policy.h"
+#include "save/format/save_format.h"
 #include "save/save_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_grid.h"
@@ -34,6 +35,7 @@ constexpr const char* kDefeatSignal = "defeat.signal";
 
 // A checkpoint doesn't hold where she stands, but some bonuses go by it.
 constexpr const char* kPrincessFile = "princess.json";
+constexpr const char* kTrayEntry = "StorageItems";
 
 JsonValue AskChild(Options options, const std::string& trial, const FilePath& folder) {
     options.trial = trial;
@@ -49,6 +51,21 @@ std::string DescribeDifference(const std::string& before, const std::string& aft
     const auto same = static_cast<std::size_t>(std::ranges::mismatch(before, after).in1 - before.begin());
     const std::size_t from = same - std::min<std::size_t>(same, 200);
     return "\n  before: " + before.substr(from, 400) + "\n  after:  " + after.substr(from, 400);
+}
+
+// A safe that a key opens as the shop begins does so after the game has saved, and so again in the continued
+// run. It must give the same, but what it gives is a new unit each time: one that the file doesn't hold.
+std::string WithoutIdsOfNewUnits(const std::string& storageItems, const std::string& file) {
+    JsonValue entry = ParseJson(storageItems);
+    for (JsonValue& item : entry.Find("v")->Items())
+        for (const char* kind : {"towerPersistence", "genePersistence"}) {
+            JsonValue& unit = *item.Find(kind);
+            JsonValue& snapshot = *unit.Find("persistentSnapshot");
+            if (file.find(snapshot.Find("UnitId")->AsText()) != std::string::npos) continue;
+            snapshot.Remove("UnitId");
+            unit.Remove("entityID");
+        }
+    return WriteJson(entry);
 }
 
 JsonValue ToJson(const RunDescription& description) {
@@ -178,7 +195,7 @@ JsonValue PlayResumed(const Options& options) {
         const bool takesOwnFile = moment == "shop";
         const FilePath saves = PersistentDirectory();
         RunDescription before = takesOwnFile ? RunDescription() : SaveAndDescribeRun();
-        const JsonValue answer = [&] {
+        JsonValue answer = [&] {
             const TemporaryDataFolder copy;
             std::filesystem::copy(saves, copy.Path(), std::filesystem::copy_options::recursive);
             const Vector2 princess = PlayerController::MainPlayer()->BodyPosition();
@@ -188,8 +205,14 @@ JsonValue PlayResumed(const Options& options) {
             later.seed += 1000;
             return AskChild(later, "continued", copy.Path());
         }();
-        if (takesOwnFile) before = SaveAndDescribeRun();
-        const JsonValue& after = *answer.Find("run");
+        JsonValue& after = *answer.Find("run");
+        if (takesOwnFile) {
+            const std::string file = SaveFormat::SerializeFileFields(
+                SaveManager::Instance()->TryReadRunCheckpoint().value().ToFields());
+            before = SaveAndDescribeRun();
+            before[kTrayEntry] = WithoutIdsOfNewUnits(before[kTrayEntry], file);
+            after.Set(kTrayEntry, WithoutIdsOfNewUnits(after.Find(kTrayEntry)->AsText(), file));
+        }
         for (const JsonMember& entry : after.Members()) before.try_emplace(entry.name);
         for (const auto& [key, value] : before) {
             const std::string found = after.Find(key) ? after.Find(key)->AsText() : "";
