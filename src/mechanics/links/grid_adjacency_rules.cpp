@@ -178,9 +178,12 @@ EntityDataSO* LinkEffectReach::GetData(const SceneObject* object) {
 
 bool LinkEffectReach::CanApply(const SceneObject* source, const SceneObject* target) {
     if (!LinkEffectTargetRules::CanApply(GetData(source), GetData(target))) return false;
-    // Old bones beside a gun cut it off from all genes.
+    // Old bones beside a gun cut it off from all genes. The princess's gun merely passes them: it counts as
+    // standing in the dragon's place, which they never cut off.
     const auto* tower = target->TryGet<TowerBase>();
-    const bool isGeneOnGun = tower && !tower->IsBasement() && !tower->IsWall() && source->TryGet<GeneBase>();
+    const bool isGeneOnGun = tower && !tower->IsBasement() && !tower->IsWall() &&
+                             source->TryGet<GeneBase>() &&
+                             !PocketDimensionAdjacency::IsPrincessWeapon(target);
     return !isGeneOnGun || !MayTouchAnObstacle(tower->gridUnit.Get()) ||
            !BiomeObstacleBehaviour::HasAdjacentObstacle(tower->gridUnit.Get(), "O_Remains");
 }

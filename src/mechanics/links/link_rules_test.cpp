@@ -22,6 +22,7 @@
 #include "mechanics/weight/durability_decay.h"
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_units.h"
 
@@ -292,6 +293,21 @@ TEST_F(LinkRules, ThePrincessGunSharesTheConnectableDragonsNeighbours) {
     Services().Connectors()->SetDragonConnectable(false);
     EXPECT_FALSE(coated.ConnectByConnector() || spring.ConnectByConnector() || gun->HasLink(&spring));
     EXPECT_EQ(Stat(*gun, EUnitProperty::AttackRange), plain);
+}
+
+TEST_F(LinkRules, OldBonesThatASurvivorPassesLeaveHerGunItsGenes) {
+    GameBlackBoard::Instance()->SetGameMode(EGameMode::Survivor);
+    TowerBase& held = PutTower(*this, "T_Pistol", kHere);
+    Ref(SurvivorWeaponSlot::Ensure(PlayerController::MainPlayer()))->Attach(&held);
+    Step(2);
+    const float plain = Stat(held);
+    PutGene(*this, "P_PoisonPowder", CellsHeldBy(DragonUnit()).front() + Vector2Int{-1, 0});
+    Gun();
+    PutObstacle(*this, "O_Remains", kAbove);
+    // In her hands it may hang over a unit that they touch.
+    held.Transform().SetPosition(Board().GridPosToWorldPos(kHere));
+    Links().UpdateLinks();
+    EXPECT_LT(Stat(held), plain);
 }
 
 TEST_F(LinkRules, ABeamFollowsItsStrongestTowerUntilItIsLifted) {
