@@ -10,6 +10,7 @@
 #include "combat/statuses/stable_gameplay_provider_id.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/unit_persistence_binding.h"
 
 namespace game {
 
@@ -25,8 +26,9 @@ EntityHandle StatusSession::EnsureEntity(SceneObject* object) const {
 AbilitySystemComponent* StatusSession::EnsureEnemy(EnemyBase* enemy) const {
     if (!enemy || !isActive()) return nullptr;
     if (AbilitySystemComponent* live = Find(enemy)) return live;
-    // Registering again would give a dying enemy a new life, and make it forget the wounds it died with.
-    if (enemy->IsDead()) return nullptr;
+    // Registering again would give a dying enemy a new life, and make it forget the wounds it died with. One
+    // that went back to its pool alive has no numbers either, though its shots may still be on their way.
+    if (enemy->IsDead() || enemy->Persistence()->IsRetired()) return nullptr;
     registerEnemy(enemy);
     return Find(enemy);
 }
