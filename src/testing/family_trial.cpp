@@ -28,9 +28,9 @@ std::vector<std::string> Ids(
     return ids;
 }
 
-// The dragons stand on the board by themselves, and their ids are numbers.
-bool IsDragon(const TowerDataSO& tower) {
-    return tower.ID.starts_with("T_1");
+// The dragon and the princess's wand have such records too, but nobody can set them down.
+bool CanBePlaced(const TowerDataSO& tower) {
+    return tower.ID.starts_with("T_") && !tower.ID.starts_with("T_1");
 }
 bool Explains(const TowerDataSO& tower, MechanismExplanationType type) {
     return std::ranges::count(tower.MechanismExplanationTypes, type) > 0;
@@ -47,10 +47,10 @@ bool IsGuard(const TowerDataSO& tower) {
 std::vector<std::string> MembersOf(Family family) {
     using Tower = TowerDataSO;
     switch (family) {
-        case Family::Towers: return Ids<Tower>("SO/Towers", [](const Tower& t) { return !IsDragon(t); });
+        case Family::Towers: return Ids<Tower>("SO/Towers", [](const Tower& t) { return CanBePlaced(t); });
         case Family::Guns:
             return Ids<Tower>("SO/Towers",
-                              [](const Tower& t) { return !IsDragon(t) && t.IsGun() && !IsTrap(t); });
+                              [](const Tower& t) { return CanBePlaced(t) && t.IsGun() && !IsTrap(t); });
         case Family::Traps: return Ids<Tower>("SO/Towers", IsTrap);
         case Family::Walls: return Ids<Tower>("SO/Towers", [](const Tower& t) { return t.IsWall > 0; });
         case Family::Guards: return Ids<Tower>("SO/Towers", IsGuard);

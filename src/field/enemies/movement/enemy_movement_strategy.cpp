@@ -57,8 +57,8 @@ void EnemyMovementStrategy::Init(EnemyBase& enemy) {
     rbMaxSpeed_ = data.RbMaxSpeed * enemy.RuntimeEnemySpeedFactor();
     rbAcceleration_ = data.RbAcceleration;
     rbDeceleration_ = data.RbDeceleration;
-    // Counted, and not taken from the object's id: that depends on all that was made before in this process, and a
-    // fight must repeat. The factor spreads neighbours over the noise.
+    // Counted, and not taken from the object's id: that depends on all that was made before in this process,
+    // and a fight must repeat. The factor spreads neighbours over the noise.
     const std::uint32_t mixed = ++flowFieldLateralOffsetSequence * 2654435761u;
     flowFieldLateralOffsetSeed_ = static_cast<float>((mixed >> 1) % 10000) * 0.137f;
 }

@@ -1,0 +1,72 @@
+#include "catalog/records/gene_data.h"
+#include "catalog/records/tower_data.h"
+#include "engine/base/random.h"
+#include "engine/base/test_mode.h"
+#include "engine/base/text.h"
+#include "engine/content/assets.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/field_item.h"
+#include "field/grid/grid_map_manager.h"
+#include "testing/family_trial.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+
+#include <cmath>
+
+namespace game {
+namespace {
+
+bool FitsTwoCells(const std::string& id) {
+    const auto tower = Load<TowerDataSO>("SO/Towers/" + id);
+    const GridCellsShape shape = tower ? tower->Shape : Load<GeneDataSO>("SO/Genes/" + id)->Shape;
+    return shape == GridCellsShape::s1x1 || shape == GridCellsShape::s2x1;
+}
+
+// Units and enemies are drawn by lot. The answer tells what each frame leaves of them.
+std::vector<std::string> FightOn(std::uint64_t board) {
+    // A driver of its own gives the units the same ids again: some rules go in the order of ids.
+    GameDriver game;
+    StartOnOpenBoard(game);
+    Random lot(board);
+    std::vector<std::string> units = MembersOf(Family::Towers);
+    for (std::string& charm : MembersOf(Family::Charms)) units.push_back(std::move(charm));
+    std::erase_if(units, [](const std::string& id) { return !FitsTwoCells(id); });
+    for (int y = 0; y < Board().mapSize.y; ++y)
+        for (int x = 0; x + 1 < Board().mapSize.x; x += 2)
+            if (!UnitOnCell({x, y}) && !UnitOnCell({x + 1, y})) PutUnit(game, lot.Pick(units), {x, y});
+    StartEmptyFight(game);
+    const std::vector<std::string> enemies = MembersOf(Family::Enemies);
+    for (int i = 0; i < 40; ++i) {
+        const float angle = lot.Range(0.0f, 6.28f);
+        PutEnemy(game, lot.Pick(enemies), {7 * std::cos(angle), 5 * std::sin(angle)});
+    }
+    std::vector<std::string> frames;
+    for (int frame = 0; frame < 400; ++frame) {
+        game.Step();
+        std::string& text = frames.emplace_back();
+        for (const EnemyBase* enemy : EnemiesOnField()) {
+            const Vector3 at = enemy->Transform().Position();
+            text += Format("{0} at {1}, {2}: {3}; ", enemy->Object().Name(), at.x, at.y, enemy->Hp());
+        }
+        for (const FieldItem* unit : game.World().FindAll<FieldItem>())
+            text += Format("{0}: {1}, {2}; ", unit->Object().Name(), unit->Hp(), unit->Armor());
+    }
+    return frames;
+}
+
+// A fault that was met with some seed can only be looked for when the seed brings it back.
+class SameFight : public PlayFixture {};
+TEST_F(SameFight, RepeatsInOneProcess) {
+    for (RandomTest test(40); test.Next();) {
+        const auto board = static_cast<std::uint64_t>(test.Run());
+        const std::vector<std::string> first = FightOn(board), second = FightOn(board);
+        const auto [a, b] = std::ranges::mismatch(first, second);
+        ASSERT_TRUE(a == first.end()) << "board " << board << ", frame " << a - first.begin() << "\n"
+                                      << *a << "\n"
+                                      << *b;
+    }
+}
+
+}  // namespace
+}  // namespace game
