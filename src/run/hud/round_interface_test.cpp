@@ -3,6 +3,7 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
+#include "engine/ui/text/label.h"
 #include "field/enemies/enemy_base.h"
 #include "run/hud/enemy_enhance_progress_system.h"
 #include "run/hud/enemy_enhance_progress_tooltip.h"
@@ -11,6 +12,7 @@
 #include "run/hud/sprite_alpha_progress_outline.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "run/waves/wave_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -59,6 +61,19 @@ TEST_F(RoundInterface, TheCardFliesIntoItsFlagAndTheRowMovesUp) {
     Run(0.5);
     EXPECT_EQ(Find<EnemyEnhanceProgressSystem>().Tooltip()->CurrentFlag(), &flag);
     SavePicture("flag_tooltip");
+}
+
+TEST_F(RoundInterface, TheKillsOfTheRunAreCountedBesideItsRound) {
+    const std::string& shown = Find("Kills/Number").Get<Label>().Text();
+    EXPECT_EQ(shown, "0");
+    StartFight(*this);
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() >= 2; }, 30));
+    // Whoever isn't of the wave is no kill.
+    PutEnemy(*this, "Knight", {9, 3}).Dead();
+    for (EnemyBase* enemy : EnemiesOnField()) HitEnemy(*enemy, 1'000'000);
+    Step();
+    EXPECT_GE(Find<WaveManager>().KilledCount(), 2);
+    EXPECT_EQ(shown, ToText(Find<WaveManager>().KilledCount()));
 }
 
 TEST_F(RoundInterface, EnemiesComeFromWhereTheMarkersStood) {
