@@ -26,7 +26,7 @@ float Eased(float t) {
 }
 
 const SpriteRenderer* RendererAt(const PlayerController& player, std::string_view path) {
-    const SceneObject* part = player.Object().FindChild(path);
+    const SceneObject* part = player.Object().FindPath(path);
     return part ? part->TryGetBelow<SpriteRenderer>() : nullptr;
 }
 

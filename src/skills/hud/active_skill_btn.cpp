@@ -11,6 +11,7 @@
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/widgets/looks/skill_level_ring.h"
 
 namespace game {
@@ -42,13 +43,37 @@ void ActiveSkillBtn::OnUpdate() {
     if (isStale_) Refresh();
     UpdateCooldownUI();
     const Skill* skill = GetManualSkill();
-    if (const SkillItemUI* slot = skill ? skill->LinkedItemUI() : nullptr)
-        if (const Vector3 place = slot->Transform().Position(); !Approximately(place, Transform().Position()))
-            Transform().SetPosition(place);
+    SkillItemUI* slot = skill ? skill->LinkedItemUI() : nullptr;
+    StandBefore(Object().GetOrAdd<CanvasGroup>().BlocksPointer() ? slot : nullptr);
+    if (!slot) return;
+    if (const Vector3 place = slot->Transform().Position(); !Approximately(place, Transform().Position()))
+        Transform().SetPosition(place);
+    // It bounces for the slot, which nobody sees.
+    if (const Vector3 scale = slot->iconImage->Transform().Parent()->LocalScale();
+        scale != Transform().LocalScale())
+        Transform().SetLocalScale(scale);
+}
+
+void ActiveSkillBtn::StandBefore(SkillItemUI* slot) {
+    if (coveredSlot_.Get() == slot) return;
+    if (coveredSlot_) coveredSlot_->SetBehindButton(false);
+    coveredSlot_ = slot;
+    if (slot) slot->SetBehindButton(true);
 }
 
 void ActiveSkillBtn::OnPointerDown(PointerEvent*) {
     if (SkillManager* skills = SkillManager::TryGetExisting()) skills->TryExecuteManualSkill();
+}
+
+void ActiveSkillBtn::OnPointerEnter(PointerEvent*) {
+    const Skill* skill = GetManualSkill();
+    hoveredSlot_ = skill ? skill->LinkedItemUI() : nullptr;
+    // Without an event: the button is larger than the slot, which would take its rim for a miss.
+    if (hoveredSlot_ && !MobileTooltipInteraction::Enabled()) hoveredSlot_->OnPointerEnter(nullptr);
+}
+
+void ActiveSkillBtn::OnPointerExit(PointerEvent* event) {
+    if (const Ref<SkillItemUI> slot = std::exchange(hoveredSlot_, nullptr)) slot->OnPointerExit(event);
 }
 
 Skill* ActiveSkillBtn::GetManualSkill() {

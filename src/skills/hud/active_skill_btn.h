@@ -16,11 +16,15 @@ namespace game {
 
 class Skill;
 class SkillDataSO;
+class SkillItemUI;
 class SkillLevelRing;
 
 // The round button that fires the active skills in combat. It shows the first of them with its cooldown or
 // its uses, and lies over that skill's slot.
-class ActiveSkillBtn : public Component, public PointerDownHandler {
+class ActiveSkillBtn : public Component,
+                       public PointerDownHandler,
+                       public PointerEnterHandler,
+                       public PointerExitHandler {
 public:
     Ref<Image> skillImage, cooldownMask;
     Ref<Label> cooldownText, useTimesText;
@@ -38,6 +42,9 @@ public:
     Skill* GetManualSkill();
 
     void OnPointerDown(PointerEvent* event) override;
+    // What the slot beneath has to tell, it tells here too.
+    void OnPointerEnter(PointerEvent* event) override;
+    void OnPointerExit(PointerEvent* event) override;
     void OnCreate() override;
     void OnEnable() override;
     void OnStart() override { Refresh(); }
@@ -46,8 +53,10 @@ public:
 
 private:
     void SetVisible(bool isVisible);
+    void StandBefore(SkillItemUI* slot);
 
     std::weak_ptr<Skill> _cachedSkill;
+    Ref<SkillItemUI> coveredSlot_, hoveredSlot_;
     // The skill manager hears the same events, and may hear them after this button.
     bool isStale_ = true;
     SubscriptionBag subscriptions_;

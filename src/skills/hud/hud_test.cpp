@@ -1,4 +1,11 @@
+#include "catalog/records/skill_data.h"
+#include "engine/content/assets.h"
+#include "engine/render/particle_system.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/scene/rect_transform.h"
 #include "field/entities/obstacle_base.h"
+#include "field/entities/player_controller.h"
+#include "skills/companions/doge_follower_controller.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
@@ -39,6 +46,75 @@ TEST_F(SkillHud, TheButtonCastsInCombat) {
     StartEmptyFight(*this);
     Click(Find("SkillButton"));
     EXPECT_GT(coal.Cooldown(), 0);
+}
+
+// A fight has no other way to read the skill that one fires by hand.
+TEST_F(SkillHud, TheButtonTellsWhatItFiresAndFiresItWhileItTells) {
+    StartAtFirstShop(*this);
+    const Skill& coal = GrantSkill(*this, "S_Coal");
+    const SkillItemUI& slot = *Inventory().GetSkillItemByID("S_Coal");
+    StartEmptyFight(*this);
+    MoveTo(Find("SkillButton"));
+    Step();
+    EXPECT_TRUE(slot.tooltip->IsActive());
+    Click(Find("SkillButton"));
+    EXPECT_GT(coal.Cooldown(), 0);
+    MoveTo(AimAtCell({8, 1}));
+    Step();
+    EXPECT_FALSE(slot.tooltip->IsActive());
+}
+
+TEST_F(SkillHud, EveryCastIsSeenRoundThePrincess) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", {5, 2});
+    StartEmptyFight(*this);
+    const auto& ring = Find("Cast/Ring").Get<ParticleSystem>();
+    int casts = 0;
+    for (const Ref<SkillDataSO>& record : LoadAll<SkillDataSO>("SO/Skill")) {
+        if (record->DebugOnly || record->SkillType != ESkillType::Active) continue;
+        SCOPED_TRACE(record->ID);
+        const Skill& skill = GrantSkill(*this, record->ID);
+        ASSERT_TRUE(RunUntil([&] { return ring.LiveCount() == 0; }));
+        const float cooldown = skill.Cooldown();
+        const std::int32_t uses = skill.UseTimes();
+        PressKey(key::kSpace);
+        Step();
+        if (skill.Cooldown() > cooldown || skill.UseTimes() < uses) {
+            ++casts;
+            ASSERT_EQ(ring.LiveCount(), 1);
+            EXPECT_LT(
+                Distance(ring.Particles()[0].position.XY(), PlayerController::MainPlayer()->BodyPosition()),
+                1);
+        }
+        Inventory().RemoveSkillItem(record.Get(), record->MaxStack);
+    }
+    EXPECT_GT(casts, 15);
+}
+
+TEST_F(SkillHud, ATooltipIsAsLargeInACrowdedShop) {
+    StartAtFirstShop(*this);
+    const auto widthOfTooltip = [this] {
+        const SkillItemUI& slot = *Inventory().GetSkillItemByID("S_Feather");
+        MoveTo(slot);
+        Run(0.2);
+        const auto corners = slot.tooltip->Transform().MakeRect().WorldCorners();
+        return corners[2].x - corners[0].x;
+    };
+    GrantSkill(*this, "S_Feather");
+    const float alone = widthOfTooltip();
+    for (const char* id : {"S_Fan", "S_IceCube"}) GrantSkill(*this, id);
+    EXPECT_NEAR(widthOfTooltip(), alone, alone / 100);
+}
+
+TEST_F(SkillHud, TheDogsShadowLiesAsDeepAsHers) {
+    StartAtFirstShop(*this);
+    GrantSkill(*this, "S_Doge");
+    Step();
+    const auto* hers =
+        PlayerController::MainPlayer()->Object().FindPath("BodyHolder/Shadow")->TryGetBelow<SpriteRenderer>();
+    const SpriteRenderer& its = *Find<DogeFollowerController>().shadowRenderer;
+    EXPECT_EQ(its.SortingLayer(), hers->SortingLayer());
+    EXPECT_EQ(its.SortingOrder(), hers->SortingOrder());
 }
 
 TEST_F(SkillHud, TheDragonRaisesStonesTwiceInARunAndOnlyInCombat) {

@@ -70,6 +70,7 @@ void SkillInventorySystem::FitActivePanel() {
     activeSkillPanel->Transform().SetLocalScale(Vector3::One() * (isCompact ? kCompactScale : 1));
     RectTransform& rect = activeSkillPanel->Transform().MakeRect();
     rect.SetAnchoredPosition({rect.AnchoredPosition().x, isCompact ? kCompactHeight : kHeight});
+    for (SkillItemUI* slot : activeSkillPanel->GetAllBelow<SkillItemUI>()) slot->RefitTooltip();
 }
 
 // ---- the skills of the run

@@ -179,10 +179,15 @@ void SkillItemUI::UpdateUI() {
     ShowStackText(_stack, !content_.dragonSkill && !SkillDataManager::IsToken(SkillData()));
 }
 
+void SkillItemUI::SetBehindButton(bool isBehind) {
+    isBehindButton_ = isBehind;
+    UpdateUI();
+}
+
 void SkillItemUI::ShowStackText(std::int32_t number, bool isVisible) {
     if (!stackText) return;
     // The number stands on a disc, which comes and goes with it.
-    stackText->Object().Parent()->SetActive(isVisible);
+    stackText->Object().Parent()->SetActive(isVisible && !isBehindButton_);
     stackText->SetText(ToText(number));
 }
 
@@ -390,12 +395,26 @@ void SkillItemUI::OnPointerClick(PointerEvent* event) {
         skills->TryExecuteManualSkill();
 }
 
+// The slots shrink where they are many; what they say must still be readable.
+void SkillItemUI::KeepSize(SceneObject& panel) const {
+    const Canvas* around = Object().TryGetAbove<Canvas>();
+    const float slot = Transform().WorldScale().x;
+    if (around && slot > 0)
+        panel.Transform().SetLocalScale(Vector3::One() * (around->Transform().WorldScale().x / slot));
+}
+
+void SkillItemUI::RefitTooltip() {
+    if (tooltip->IsActive()) ShowTooltip();
+}
+
 void SkillItemUI::ShowTooltip() {
     tooltip->SetActive(true);
+    KeepSize(*tooltip);
     UpdateTooltip();
     LiftAboveAll(*tooltip);
     if (bondLines_.empty()) return;
     skillBondHintPanel->SetActive(true);
+    KeepSize(*skillBondHintPanel);
     Layouts::RebuildNow(*skillBondHintPanel);
     PlaceBondPanel();
     LiftAboveAll(*skillBondHintPanel);

@@ -70,6 +70,9 @@ public:
     // Shows another skill's picture and words while the slot stays this skill's; null shows its own again.
     void ShowInPlace(SkillDataSO* shown);
 
+    // The round button shows the level in its own way, and would cut the number in half.
+    void SetBehindButton(bool isBehind);
+
     // 1 is ready: nothing is dark.
     void SetMaskRatio(float ratio);
     // Bounces and flashes once each time that an active skill becomes ready.
@@ -83,6 +86,8 @@ public:
     void RefreshSkillBondHints(std::span<const Ref<SkillBondDataSO>> bonds);
     static std::string BuildSkillBondHintText(const SkillBondDataSO& bond);
     void DismissTooltip();
+    // After the panel of slots has changed its scale.
+    void RefitTooltip();
     // Copies of the tooltip, which the caller owns.
     SceneObject& CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent,
                                           std::int32_t level = 1) const;
@@ -126,6 +131,7 @@ private:
     bool TryAddBondLine(SkillBondDataSO& bond);
     bool IsHitAt(Vector2 screenPoint) const;
     void ShowTooltip();
+    void KeepSize(SceneObject& panel) const;
     void PlaceBondPanel();
     void LiftAboveAll(SceneObject& panel) const;
 
@@ -133,6 +139,7 @@ private:
     std::int32_t _stack = 0;
     bool isCharged = false;
     bool _tooltipPinned = false;
+    bool isBehindButton_ = false;
     std::vector<Ref<SceneObject>> skillBondPointItems;
     std::vector<BondLine> bondLines_;
     SubscriptionBag subscriptions_;
