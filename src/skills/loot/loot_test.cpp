@@ -1,4 +1,5 @@
 #include "economy/coin_manager.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/airwall_controller.h"
@@ -12,6 +13,7 @@
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/loot/skill_selection_system.h"
+#include "skills/skill_data_manager.h"
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
@@ -226,6 +228,21 @@ TEST_F(Loot, TheLootLastsUntilTheTokenChestIsOpenedToo) {
     TakeCard(*this);
     EXPECT_TRUE(Skills().HasSkillById(token));
     EXPECT_TRUE(LootEnds());
+}
+
+TEST_F(Loot, ACardShowsTheTagsThatItsSkillIsFor) {
+    StartAtLoot(1);
+    OpenChest(*this);
+    SkillOptionUI& card = *OfferedCards(*this).at(0);
+    for (const auto& [id, record] : Skills().SkillDataManager()->SkillDataDict()) {
+        if (SkillDataManager::IsToken(record.Get())) continue;
+        card.SetSkillData(*record, false, nullptr);
+        auto tags = SkillTokenRequirementHelper::GetRequiredTags(record.Get());
+        std::erase(tags, EItemTag::None);
+        const int shown =
+            card.skillTokenIcon->Object().IsActive() + card.skillTokenIcon1->Object().IsActive();
+        EXPECT_EQ(shown, std::min<int>(2, static_cast<int>(tags.size()))) << id;
+    }
 }
 
 TEST_F(Loot, TheCardOfAnActiveSkillNamesTheKeyThatFiresIt) {

@@ -169,7 +169,6 @@ void SkillOptionUI::ShowTokenIcons() {
     std::vector<EItemTag> tags;
     if (!SkillDataManager::IsToken(SkillData()))
         tags = SkillTokenRequirementHelper::GetRequiredTags(SkillData());
-    std::erase(tags, EItemTag::Normal);
     const Ref<TooltipTagConfigSO> tagConfigSO = Load<TooltipTagConfigSO>("SO/Tooltip/TooltipTagConfigSO");
     std::size_t index = 0;
     for (const Ref<Image>& icon : {skillTokenIcon, skillTokenIcon1}) {
