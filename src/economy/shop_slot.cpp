@@ -29,6 +29,7 @@ REGISTER_TYPE(ShopSlot)
     .Field("lockMark", &ShopSlot::lockMark)
     .Field("discountMark", &ShopSlot::discountMark)
     .Field("discountLabel", &ShopSlot::discountLabel)
+    .Field("tutorialMark", &ShopSlot::tutorialMark)
     .Operation("SwitchLockState", &ShopSlot::SwitchLockState);
 
 namespace {
@@ -238,11 +239,19 @@ void ShopSlot::PlayShakeEffect() {
     if (shopItem_) shake(shopItem_->Transform());
 }
 
-void ShopSlot::SetTutorialCostTagHighlight(bool /*isHighlighted*/) {
+void ShopSlot::SetTutorialCostTagHighlight(bool isHighlighted) {
     if (!costButton || !costLabel) return;
     KillTweens(costButton->Transform());
     costButton->Transform().SetLocalScale(defaultCostButtonScale_);
     Recolour();
+    // The lesson asks again at each coin, which must not begin the pulse anew.
+    if (!tutorialMark || tutorialMark->IsActiveSelf() == isHighlighted) return;
+    engine::Transform& mark = tutorialMark->Transform();
+    KillTweens(mark);
+    mark.SetLocalScale(Vector3::One());
+    tutorialMark->SetActive(isHighlighted);
+    if (isHighlighted)
+        ScaleTo(mark, 1.1f, 0.45).SetEase(Ease::InOutSine).SetLoops(-1, LoopKind::BackAndForth).SetUnscaled();
 }
 
 Transform* ShopSlot::GetTutorialCostTagTransform() const {

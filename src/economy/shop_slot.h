@@ -28,6 +28,8 @@ public:
     Ref<SceneObject> lockMark;
     Ref<SceneObject> discountMark;
     Ref<Label> discountLabel;
+    // Shines round the tag while a lesson is about it.
+    Ref<SceneObject> tutorialMark;
 
     game::ShopItem* ShopItem() const { return shopItem_.Get(); }
     ShopGridUnit* GridUnit() const { return gridUnit_.Get(); }
