@@ -1,7 +1,10 @@
+#include "catalog/records/obstacle_data.h"
 #include "combat/session/combat_session.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "engine/base/log.h"
+#include "engine/content/assets.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
@@ -64,6 +67,18 @@ TEST_F(Obstacles, ARunBeginsWithFiveOnTilesOfTheirOwn) {
         EXPECT_EQ(Spawner().GetSpawnedObstacleEntities().size(), 5u);
         EXPECT_EQ(Service().Count(), 5);
         EXPECT_EQ(DescribeBoardFaults(), "");
+    }
+}
+
+TEST_F(Obstacles, AtHalfItsHealthEachLooksBrokenThatCanBe) {
+    StartOnOpenBoard(*this);
+    for (const Ref<ObstacleDataSO>& record : LoadAll<ObstacleDataSO>("SO/Obstacles")) {
+        ObstacleBase& obstacle = PutObstacle(*this, record->ID, {2, 2});
+        const Ref<Sprite> whole = obstacle.sr->Sprite();
+        Hit(obstacle, (obstacle.Hp() + 1) / 2);
+        EXPECT_EQ(obstacle.sr->Sprite() != whole.Get(), ObstacleBase::HasHalfBreakStage(record->ID))
+            << record->ID;
+        Break(obstacle);
     }
 }
 

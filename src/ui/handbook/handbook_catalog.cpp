@@ -12,6 +12,7 @@
 #include "core/variants/content_variant.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_item_pool.h"
+#include "engine/content/assets.h"
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/base_register.h"
@@ -182,16 +183,23 @@ Catalog::Listing LoadAllEnemyTags(const std::vector<Ref<EnemyTagSO>>& tags) {
     return listing;
 }
 
+// An obstacle fills its whole tile, so what isn't known yet needs a picture that has an outline.
+Ref<Sprite> ObstaclePicture(const ObstacleDataSO& obstacle, bool isLocked) {
+    return isLocked ? Load<Sprite>("Sprites/Obstacles/" + obstacle.ID + "_Stencil") : obstacle.Sprite;
+}
+
 Catalog::Listing LoadAllObstacles(const std::vector<Ref<ObstacleDataSO>>& obstacles) {
     Catalog::Listing listing = ListingOf(obstacles, HandbookTabType::Obstacle);
-    for (const Ref<ObstacleDataSO>& it : obstacles)
+    for (const Ref<ObstacleDataSO>& it : obstacles) {
+        const bool isLocked = !EnemyHandbookProgress::IsObstacleUnlocked(it.Get());
         AddDiscovery(listing, {it->ID,
                                EnumToShape(it->Shape),
-                               it->Sprite,
+                               ObstaclePicture(*it, isLocked),
                                {EItemTag::Normal},
                                it.Get(),
                                {},
-                               !EnemyHandbookProgress::IsObstacleUnlocked(it.Get())});
+                               isLocked});
+    }
     std::ranges::sort(listing.entries, {}, &CanvasGridUnitData::ID);
     return listing;
 }

@@ -80,6 +80,16 @@ function drawPlain(recipe, parts) {
   return { width, height, svg: svg(width, height, base + centred(width, height, drawLayers(recipe, parts), recipe.scale)) };
 }
 
+// What a plain picture shows, without its base and all in black; its dark lines are cut out.
+export function drawStencil(recipe, parts) {
+  const picture = draw({ ...recipe, base: undefined }, parts);
+  const cut = '<filter id="stencil" color-interpolation-filters="sRGB">'
+    + '<feColorMatrix type="matrix" values="0 0 0 0 0  0 0 0 0 0  0 0 0 0 0  2.4 3.2 1.8 0 -1.6"/></filter>';
+  const [opening] = picture.svg.match(/^<svg[^>]*>/);
+  const body = picture.svg.slice(opening.length, -'</svg>'.length);
+  return { ...picture, name: `${picture.name}_Stencil`, svg: `${opening}${cut}<g filter="url(#stencil)">${body}</g></svg>` };
+}
+
 const kPainters = { token: drawToken, panel: drawPanel, plain: drawPlain };
 
 export function draw(recipe, parts) {

@@ -2,13 +2,14 @@
 import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseJson } from '../../lib/json.mjs';
-import { draw } from './draw.mjs';
+import { draw, drawStencil } from './draw.mjs';
 import { kFamilies } from './families.mjs';
 import { readParts } from './icons.mjs';
 
 const isText = (v) => typeof v === 'string' && v !== '';
 const isNumber = (v) => typeof v === 'number' && Number.isFinite(v);
 const isPositive = (v) => isNumber(v) && v > 0;
+const isSwitch = (v) => typeof v === 'boolean';
 const numbers = (count) => (v) => Array.isArray(v) && v.length === count && v.every(isNumber);
 const oneOf = (...values) => (v) => values.includes(v);
 const isFamily = (v) => v in kFamilies;
@@ -25,7 +26,7 @@ const kFields = {
     ...kCommon, size: numbers(2), radius: isNumber, fill: isText, margin: isNumber, lip: isNumber, line: isNumber, lineColor: isText,
     glow: isNumber, opacity: isNumber, border: numbers(4),
   },
-  plain: { ...kCommon, size: numbers(2), scale: isPositive, border: numbers(4), base: isText },
+  plain: { ...kCommon, size: numbers(2), scale: isPositive, border: numbers(4), base: isText, stencil: isSwitch },
 };
 const kNeeded = {
   token: ['name', 'folder', 'page', 'shape', 'family'],
@@ -100,6 +101,10 @@ export function loadPictures(contentDir) {
           units.set(picture.svg, name);
         }
         pictures.set(picture.name, { ...picture, file });
+        if (recipe.stencil) {
+          const stencil = drawStencil(recipe, parts);
+          pictures.set(stencil.name, { ...stencil, file });
+        }
       } catch (error) {
         problems.push(`${file}:${lineOf(text, name)}: ${name}: ${error.message}`);
       }
