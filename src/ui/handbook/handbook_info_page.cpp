@@ -1,9 +1,12 @@
 #include "ui/handbook/handbook_info_page.h"
 
+#include "catalog/black_board/unit_texts.h"
 #include "catalog/records/enemy_data.h"
 #include "catalog/records/enemy_tag.h"
+#include "catalog/records/gene_data.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/skill_data.h"
+#include "catalog/records/tower_data.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/text.h"
 #include "engine/content/instantiate.h"
@@ -19,6 +22,8 @@
 #include "skills/skill_texts.h"
 #include "ui/handbook/canvas_grid_mouse_handlers.h"
 #include "ui/handbook/handbook_texts.h"
+#include "ui/tooltips/item_tooltip_displayers.h"
+#include "ui/tooltips/mechanism_explanations.h"
 
 namespace game {
 
@@ -50,6 +55,8 @@ constexpr float kRowWidth = 468, kSignWidth = 32;
 constexpr std::int32_t kHighestBadge = 5;
 // A skill that can be taken this often can always be taken.
 constexpr std::int32_t kNoLimit = 99;
+// Headings within texts are meant for the tooltips' dark plates.
+constexpr std::string_view kGoldOnDark = "#ffd98a", kGoldOnCream = "#b8402a";
 constexpr float EnemyDescriptionTopPadding = 28, kTopPadding = 20;
 
 void ShowLine(Label& line, const std::string& text) {
@@ -94,7 +101,44 @@ void Page::RestoreItemInfo(const HandbookItem& item, const HandbookCatalog& cata
     ShowLine(*textCost, Texts::Word("Cost_Title") + ToText(item.buyCost) + " <sprite name=\"Wealth\">");
     UpdateItemRarityDisplay(item);
     UpdateItemTagDisplay(item);
+    DescribeItem(*item.record);
     UpdateCombFormula(item.record->ID, catalog);
+    ExplainMechanisms(*item.record);
+    ShowFromTop(*CombList);
+}
+
+// What its tooltip says too, which is gone when the pointer leaves.
+void Page::DescribeItem(const EntityDataSO& record) {
+    AddItemText(UnitTexts::Description(record.ID));
+    if (const auto* tower = dynamic_cast<const TowerDataSO*>(&record)) {
+        TowerTooltipData figures;
+        figures.Fill(*tower);
+        for (const std::string& text : TowerTooltipDisplayer::DescribeMechanisms(figures)) AddItemText(text);
+        AddItemText(Join(TowerTooltipDisplayer::DescribeFigures(figures), "    "));
+    } else if (const auto* gene = dynamic_cast<const GeneDataSO*>(&record)) {
+        AddItemText(ItemTooltipDisplayer::DescribeFigure(LocalizationKit::GetLocalizedText("Tooltip", "Hp"),
+                                                         ToText(gene->Hp)));
+    }
+}
+
+void Page::ExplainMechanisms(const EntityDataSO& record) {
+    using Explanations = MechanismExplanationTypeExtensions;
+    const auto explain = [this](const auto* item) {
+        if (!item) return;
+        for (const MechanismExplanationType type :
+             Explanations::GetDistinctDisplayTypes(item->MechanismExplanationTypes))
+            AddItemText(LocalizationKit::GetLocalizedText(Explanations::TableName,
+                                                          Explanations::GetLocalizationKey(type)));
+    };
+    explain(dynamic_cast<const TowerDataSO*>(&record));
+    explain(dynamic_cast<const GeneDataSO*>(&record));
+}
+
+void Page::AddItemText(const std::string& text) {
+    if (IsBlank(text)) return;
+    Append(*CombList, *descriptionTemplate, "Description")
+        .Get<Label>()
+        .SetText(ReplaceAll(text, kGoldOnDark, kGoldOnCream));
 }
 
 void Page::UpdateLootInfo(const SkillDataSO& skill) {
@@ -190,10 +234,11 @@ void Page::UpdateCombFormula(const std::string& id, const HandbookCatalog& catal
         if (!recipes.empty()) CreateCombFormulaTitleLabel(key);
         for (const HandbookCatalog::Recipe& recipe : recipes) CreateCombFormulaItem(recipe, catalog);
     };
-    addSection("Need_Title", HandbookCatalog::RecipesFor(id));
-    addSection("Combine_Title", HandbookCatalog::RecipesWith(id));
-    if (rows_.empty()) CreateCombFormulaTitleLabel("NoRelativeCombination");
-    ShowFromTop(*CombList);
+    const std::vector<HandbookCatalog::Recipe> made = HandbookCatalog::RecipesFor(id),
+                                               used = HandbookCatalog::RecipesWith(id);
+    addSection("Need_Title", made);
+    addSection("Combine_Title", used);
+    if (made.empty() && used.empty()) CreateCombFormulaTitleLabel("NoRelativeCombination");
 }
 
 void Page::CreateCombFormulaTitleLabel(std::string_view key) {

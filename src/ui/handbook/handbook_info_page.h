@@ -22,7 +22,7 @@ public:
     Ref<Label> nameText, textCost, rarityText, textTag, textMaxLevel;
     // From common to unique, and from the slightest threat to the worst.
     std::vector<Ref<Sprite>> rarityBgSprites;
-    // One of the two is shown: an item's recipes, or any other entry's description.
+    // One of the two is shown: what an item does, with its recipes, or any other entry's description.
     Ref<ScrollView> CombList, lootDesList;
     // Originals of what the lists hold. A row has slots for up to three parts and their result.
     Ref<SceneObject> titleTemplate, descriptionTemplate, combRowTemplate;
@@ -45,6 +45,9 @@ private:
     void SetRarityBgSprite(std::int32_t index);
     void SetPicture(const Ref<Sprite>& sprite);
 
+    void DescribeItem(const EntityDataSO& record);
+    void ExplainMechanisms(const EntityDataSO& record);
+    void AddItemText(const std::string& text);
     void UpdateCombFormula(const std::string& id, const HandbookCatalog& catalog);
     void CreateCombFormulaTitleLabel(std::string_view key);
     void CreateCombFormulaItem(const HandbookCatalog::Recipe& recipe, const HandbookCatalog& catalog);

@@ -9,6 +9,7 @@
 #include "economy/combination_manager.h"
 #include "economy/shop_item_pool.h"
 #include "engine/base/log.h"
+#include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"
@@ -27,6 +28,7 @@
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_texts.h"
 #include "ui/handbook/canvas_grid_tile.h"
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/enemy_handbook_progress.h"
@@ -99,6 +101,24 @@ protected:
     static bool IsTooltipShown() {
         const TooltipManager& tooltips = *TooltipManager::Instance();
         return tooltips.towerTooltipDisplayer->IsShown() || tooltips.geneTooltipDisplayer->IsShown();
+    }
+
+    void ExpectThePageSaysWhatTheTooltipSays(const CanvasGridUnit& unit) {
+        const auto plain = [](std::string_view text) { return ReplaceAll(PlainText(text), "\u00A0", " "); };
+        std::string page;
+        for (const Label* line : Page().Object().GetAllBelow<Label>()) page += plain(line->Text()) + "\n";
+        TooltipManager& tooltips = *TooltipManager::Instance();
+        EntityDataSO* record = unit.UnitData().DataSO.Get();
+        const auto* tower = dynamic_cast<TowerDataSO*>(record);
+        if (tower)
+            tooltips.ShowByTowerDataSO(tower, &unit.Object());
+        else
+            tooltips.ShowByGeneDataSO(dynamic_cast<GeneDataSO*>(record), &unit.Object());
+        const TooltipDisplayer& tip =
+            tower ? *tooltips.towerTooltipDisplayer : *tooltips.geneTooltipDisplayer;
+        for (const Label* line : tip.UIPanel->GetAllBelow<Label>())
+            if (line->Name() != "Text_HideTips") EXPECT_THAT(page, ::testing::HasSubstr(plain(line->Text())));
+        tooltips.ForceHide();
     }
 
     void Settle() {
@@ -276,10 +296,48 @@ TEST_F(Handbook, EveryEntryFindsRoomAndHasItsWords) {
                     for (const std::string& part : item->combFormula)
                         EXPECT_GT(std::ranges::count(slots, part, &CanvasCombUnitMouseHandler::ID), 0)
                             << part;
+                    ExpectThePageSaysWhatTheTooltipSays(*unit);
                 }
             }
             Step();
         }
+    }
+}
+
+// Each cell as it is drawn, coarsely: what differs only in a few pixels looks the same.
+TEST_F(Handbook, WhatIsNotKnownYetCanBeToldApart) {
+    StartAtFirstShop(*this);
+    MeetTheBookSpirit();
+    Open();
+    for (const Tab tab : {Tab::Enemy, Tab::EnemyTag, Tab::Obstacle}) {
+        SCOPED_TRACE(static_cast<int>(tab));
+        Turn(tab);
+        MoveTo(Aim::OnScreen({1, 1}));
+        Run(0.5);
+        const Bitmap screen = Picture();
+        SavePicture(Format("handbook_unknown_{0}", static_cast<int>(tab)));
+        constexpr int kSamples = 24;
+        std::map<std::string, std::vector<int>> looks;
+        for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits()) {
+            const auto corners = unit->Transform().MakeRect().WorldCorners();
+            Camera* camera = CameraOf(unit->Transform());
+            const Vector2 least = WorldToScreen(camera, corners[0]),
+                          size = WorldToScreen(camera, corners[2]) - least;
+            std::vector<int>& look = looks[unit->UnitData().ID];
+            for (int i = 0; i < kSamples * kSamples; ++i) {
+                const Vector2 share{(0.5f + static_cast<float>(i % kSamples)) / kSamples,
+                                    (0.5f + static_cast<float>(i / kSamples)) / kSamples};
+                const Vector2 at = least + share * size;
+                look.push_back(screen.At(static_cast<int>(at.x), static_cast<int>(at.y)).g);
+            }
+        }
+        for (auto one = looks.begin(); one != looks.end(); ++one)
+            for (auto other = std::next(one); other != looks.end(); ++other) {
+                int differing = 0;
+                for (std::size_t i = 0; i < one->second.size(); ++i)
+                    differing += std::abs(one->second[i] - other->second[i]) > 24;
+                EXPECT_GT(differing, 12) << one->first << " and " << other->first;
+            }
     }
 }
 

@@ -4,6 +4,7 @@
 #include "core/language/localization_kit.h"
 #include "core/tables/table_row_parser.h"
 #include "core/variants/content_variant.h"
+#include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
@@ -63,6 +64,9 @@ constexpr float MinChargeTimeBarSeconds = 2, MaxChargeTimeBarSeconds = 10;
 
 constexpr std::string_view CtrlHideKey = "CtrlHide", CtrlHideAndAltShowRecipeKey = "CtrlHideAndAltShowRecipe";
 constexpr std::string_view AttackSpeedTooltipKey = "Attack Speed", ChargeTimeTooltipKey = "Charge Time";
+// The headings of a tower's figures, in their order.
+constexpr std::string_view kRowKeys[] = {"Attack",       "Dps", AttackSpeedTooltipKey,
+                                         "Attack Range", "Hp",  "Critic"};
 
 void SetShown(SceneObject* object, bool isShown) {
     if (object) object->SetActive(isShown);
@@ -280,23 +284,62 @@ void TowerTooltipDisplayer::SetAttackSpeedPresentation(bool isChargeTime) {
                                                                         : defaultAttackSpeedIcon_);
 }
 
+std::string TowerTooltipDisplayer::FigureText(const TowerTooltipData& tower, Row row) {
+    switch (row) {
+        case kAttack: return TowerTooltipCombatUtility::FormatAttack(tower.Attack, "F1");
+        case kDps: return Format("{0:F1}", tower.AttackDPS);
+        case kSpeed: return Format("{0:F1}", tower.AttackSpeed);
+        case kRange: return Format("{0:F1}", tower.AttackRange);
+        case kHp: return Format("{0:F0}", tower.Hp);
+        case kCritic: return Format("{0:F0}%", tower.AttackCritic);
+        case kRowCount: break;
+    }
+    return "";
+}
+
 void TowerTooltipDisplayer::WriteStats(const TowerTooltipData& tower) {
-    if (stats_[kAttack].Change(tower.Attack, tower.Attack / kFullAttack))
-        AttackText->SetText(TowerTooltipCombatUtility::FormatAttack(tower.Attack, "F1"));
-    const auto write = [this](Row row, float value, float fill, std::string_view format) {
-        if (stats_[row].Change(value, fill)) stats_[row].text->SetText(Format(format, value));
+    const auto write = [&](Row row, float value, float fill) {
+        if (stats_[row].Change(value, fill)) stats_[row].text->SetText(FigureText(tower, row));
     };
-    write(kDps, tower.AttackDPS, tower.AttackDPS / kFullDps, "{0:F1}");
+    write(kAttack, tower.Attack, tower.Attack / kFullAttack);
+    write(kDps, tower.AttackDPS, tower.AttackDPS / kFullDps);
     write(kSpeed, tower.AttackSpeed,
           tower.UsesChargeTimeDisplay
               ? CalculateChargeTimeBarValue(tower.AttackSpeed)
-              : CalculateBarValueInRange(tower.AttackSpeed, MinAttackSpeedBarValue, MaxAttackSpeedBarValue),
-          "{0:F1}");
+              : CalculateBarValueInRange(tower.AttackSpeed, MinAttackSpeedBarValue, MaxAttackSpeedBarValue));
     write(kRange, tower.AttackRange,
-          CalculateBarValueInRange(tower.AttackRange, MinAttackRangeBarValue, MaxAttackRangeBarValue),
-          "{0:F1}");
-    write(kHp, tower.Hp, tower.Hp / kFullHp, "{0:F0}");
-    write(kCritic, tower.AttackCritic, tower.AttackCritic / kFullCritic, "{0:F0}%");
+          CalculateBarValueInRange(tower.AttackRange, MinAttackRangeBarValue, MaxAttackRangeBarValue));
+    write(kHp, tower.Hp, tower.Hp / kFullHp);
+    write(kCritic, tower.AttackCritic, tower.AttackCritic / kFullCritic);
+}
+
+// A line may end between two figures, but not within one.
+std::string ItemTooltipDisplayer::DescribeFigure(const std::string& heading, std::string_view value) {
+    constexpr std::string_view kFixedBlank = "\u00A0";
+    return Format("{0}{1}<b>{2}</b>", ReplaceAll(heading, " ", kFixedBlank), kFixedBlank, value);
+}
+
+std::vector<std::string> TowerTooltipDisplayer::DescribeFigures(const TowerTooltipData& tower) {
+    std::vector<std::string> figures;
+    for (int i = 0; i < kRowCount; ++i) {
+        const auto row = static_cast<Row>(i);
+        if (!HasStat(tower, row)) continue;
+        const std::string_view heading =
+            row == kSpeed && tower.UsesChargeTimeDisplay ? ChargeTimeTooltipKey : kRowKeys[row];
+        figures.push_back(DescribeFigure(LocalizationKit::GetLocalizedText(TooltipTableName, heading),
+                                         FigureText(tower, row)));
+    }
+    return figures;
+}
+
+std::vector<std::string> TowerTooltipDisplayer::DescribeMechanisms(const TowerTooltipData& tower) {
+    const auto [first, second] = SplitParamsForDescriptions(tower);
+    std::vector<std::string> texts;
+    if (!tower.MechDescription.empty())
+        texts.push_back(LocalizationKit::GetLocalizedText("Mech", tower.ID, first));
+    if (!tower.MechDescription2.empty())
+        texts.push_back(LocalizationKit::GetLocalizedText("Mech", tower.ID + "_2", second));
+    return texts;
 }
 
 void TowerTooltipDisplayer::SetMechanisms(const TowerTooltipData& tower) {

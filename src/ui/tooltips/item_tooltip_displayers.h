@@ -31,6 +31,7 @@ public:
     std::vector<Ref<Label>> meDescTexts;
 
     static bool UseRecipeButtonHint();
+    static std::string DescribeFigure(const std::string& heading, std::string_view value);
 
     void SetData(TooltipDataPtr record) override;
 
@@ -74,6 +75,9 @@ public:
 
     static float CalculateChargeTimeBarValue(float seconds);
     static float CalculateBarValueInRange(float value, float min, float max);
+    // What the panel says of a tower, in words: each figure under its heading, and what else it does.
+    static std::vector<std::string> DescribeFigures(const TowerTooltipData& tower);
+    static std::vector<std::string> DescribeMechanisms(const TowerTooltipData& tower);
     // One more than the highest number in braces.
     static std::int32_t CountPlaceholders(std::string_view text);
 
@@ -85,6 +89,7 @@ private:
     void SetSpecificData(const ITooltipData& record) override;
     // False for a figure that would tell the player nothing about this tower.
     static bool HasStat(const TowerTooltipData& tower, Row row);
+    static std::string FigureText(const TowerTooltipData& tower, Row row);
     void ShowLabels(const TowerTooltipData& tower);
     void SetAttackSpeedPresentation(bool isChargeTime);
     void WriteStats(const TowerTooltipData& tower);
