@@ -7,6 +7,7 @@
 #include "economy/currency_manager.h"
 #include "engine/bodies/collider.h"
 #include "engine/input/input.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -17,7 +18,11 @@
 #include "save/save_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
+#include "testing/play_texts.h"
+#include "tutorials/dialogue/dialogue_panel.h"
 #include "ui/handbook/hand_book_panel.h"
+
+#include <set>
 
 namespace game {
 namespace {
@@ -64,6 +69,21 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
     EXPECT_TRUE(anvil.IsActive());
     EXPECT_FALSE(smith.ShouldShowExclamation());
     EXPECT_EQ(SavedCrystals(), 50);
+}
+
+TEST_F(CampPeople, TheSmithKnowsWhetherHisRobotWasMetFirst) {
+    std::set<std::string> greetings;
+    for (const bool metRobot : {false, true}) {
+        StartInFullCamp(*this, false, 0);
+        if (metRobot) TalkTo(*this, "AssistantRobot");
+        Address(*this, "BlackSmith");
+        const DialoguePanel& panel = Find<DialoguePanel>();
+        ASSERT_TRUE(RunUntil([&] { return panel.HasActiveDialogue(); }));
+        Run(2.5);
+        EXPECT_EQ(DescribeTextFaults(panel.Object()), "");
+        for (const Label* line : panel.Object().GetAllBelow<Label>()) greetings.insert(line->Text());
+    }
+    EXPECT_EQ(greetings.size(), 2u);
 }
 
 TEST_F(CampPeople, NothingOpensOverAWindowThatWouldStillHearTheKeys) {
