@@ -105,6 +105,12 @@ bool DialoguePanel::HasActiveDialogue() const {
                                [](const auto& entry) { return entry.second.stage != Stage::Hidden; });
 }
 
+const std::string* DialoguePanel::WholeTextOf(const Label& label) const {
+    for (const auto& [channel, track] : tracks_)
+        if (track.stage != Stage::Hidden && track.label.Get() == &label) return &track.text;
+    return nullptr;
+}
+
 void DialoguePanel::OnUpdate() {
     std::vector<std::string> completed;
     for (auto& [channel, track] : tracks_)

@@ -45,6 +45,8 @@ public:
     // At once, and without completion.
     void StopAllTracks();
     bool HasActiveDialogue() const;
+    // What the bubble with this label is going to have said; null while it is hidden.
+    const std::string* WholeTextOf(const Label& label) const;
     void SetFollowTarget(SceneObject* target) { followTarget = target; }
 
     void OnCreate() override;

@@ -36,18 +36,19 @@ REGISTER_TYPE(Wave4CompletionTutorialLogic);
 namespace {
 
 constexpr std::int32_t kFirstTokenRound = 2;
-// In canvas units from the middle: right below the bars.
-constexpr float kPopupHeightAtTop = 336;
-
-// Whether this round's enemies come from the lower half of the screen.
-bool EnemiesComeFromBelow(engine::World& world) {
+// Who comes from above or below passes a popup at either side.
+constexpr float kStraight = 0.1f;
+// In canvas units from the middle. At the left it leaves room for the column of skills.
+constexpr float kPopupAtTheRight = 776;
+// Whether this round's enemies come from the left half of the screen.
+bool EnemiesComeFromTheLeft(engine::World& world) {
     const auto* waves = world.FindFirst<WaveManager>(true);
     const RoundRuntimeDataPtr round = waves ? waves->CurrentWaveData() : nullptr;
     if (!round) return false;
-    float height = 0;
+    float side = 0;
     for (const DistributionData& direction : round->DistributionList())
-        height += std::sin(waves->GetWaveProcessedPosition(direction) * kDegreesToRadians);
-    return height < 0;
+        side += std::cos(waves->GetWaveProcessedPosition(direction) * kDegreesToRadians);
+    return side < -kStraight;
 }
 
 }  // namespace
@@ -94,11 +95,11 @@ Routine CombatTutorialLogic::StartLater() {
 }
 
 void CombatTutorialLogic::OnStepEnter(TutorialStep& step) {
-    // The first enemies are what there is to see: a popup at the lower edge would hide them.
-    if (EnemiesComeFromBelow(World()))
+    // The first enemies are what there is to see: a popup on their way would hide them.
+    if (EnemiesComeFromTheLeft(World()))
         for (const auto& module : step.modules)
             if (auto* popup = dynamic_cast<PopupModule*>(module.get()))
-                popup->manualPosition.y = kPopupHeightAtTop;
+                popup->manualPosition.x = kPopupAtTheRight;
     if (step.stepName != breakObstacleStepName) return;
     isWaitingObstacleClick_ = true;
     SetObstacleHighlight(true);

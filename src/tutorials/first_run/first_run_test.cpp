@@ -6,15 +6,19 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/test_mode.h"
+#include "engine/render/camera.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
+#include "field/entities/field_item.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "skills/hud/skill_item_ui.h"
 #include "testing/guide_follower.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -27,6 +31,7 @@
 #include "tutorials/steps/tutorial_modules.h"
 #include "tutorials/steps/tutorial_runner.h"
 #include "ui/tooltips/tooltip_manager.h"
+#include "ui/tooltips/tooltip_trigger.h"
 
 namespace game {
 namespace {
@@ -71,6 +76,21 @@ protected:
         return Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
     }
 
+    // Of what the player works with.
+    void ExpectNothingIsHiddenBy(const Rect& box) {
+        for (const SkillItemUI* slot : World().FindAll<SkillItemUI>())
+            EXPECT_FALSE(box.Overlaps(ScreenRect(slot->Object()))) << slot->Object().Path();
+        for (const FieldItem* item : World().FindAll<FieldItem>()) {
+            const Bounds body = item->sr->Bounds();
+            const Camera& camera = *World().Module<Cameras>().Main();
+            EXPECT_FALSE(box.Overlaps(Rect::FromMinMax(camera.WorldToScreen(body.Min()).XY(),
+                                                       camera.WorldToScreen(body.Max()).XY())))
+                << item->Object().Path();
+        }
+        if (const SceneObject* counter = TryFind("ShopPanel/SellSlot"))
+            EXPECT_FALSE(box.Overlaps(ScreenRect(*counter)));
+    }
+
     // The popup is whole on the screen and clear of the tooltip, and the arrow leads to what its text speaks
     // of.
     void JudgeTheScreen() {
@@ -82,6 +102,7 @@ protected:
         EXPECT_GT(popup.contentText->Text().size(), 20u);
         // Whoever buys looks at the coins.
         EXPECT_FALSE(box.Overlaps(ScreenRect(Find("Wallet/Coins"))));
+        if (TooltipTrigger::CanShowTooltipByHover()) ExpectNothingIsHiddenBy(box);
         if (const TooltipDisplayer* tip = TooltipManager::Instance()->CurrentTooltipDisplayer();
             tip && tip->IsShown())
             EXPECT_FALSE(box.Overlaps(ScreenRect(*tip->UIPanel)));
@@ -127,6 +148,9 @@ TEST_P(FirstRunOnScreens, WhoeverFollowsTheScreenGetsToTheFourthFight) {
         JudgeTheScreen();
         if (const auto offer = firstOffers.find(CurrentStep()); offer != firstOffers.end())
             EXPECT_EQ(ShopSlotAt(0).ShopItem()->ID(), offer->second);
+        for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
+            EXPECT_EQ(slot->tutorialMark->IsActive(),
+                      CurrentStep() == "锁定商店物品" && slot->ShopItem() && !slot->HasDiscount());
         if (LevelManager::CurrentState() != LevelState::Combat && CurrentStep() != "信物介绍")
             EXPECT_EQ(CanFight(), CurrentStep() == "开始战斗") << CurrentStep();
         if (LongTests() || options_.width == PlayOptions().width)

@@ -12,6 +12,7 @@
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "run/loop/level_manager.h"
 #include "ui/tooltips/tooltip_manager.h"
 
 namespace game {
@@ -40,6 +41,8 @@ constexpr Vector2 kPopupPlaces[] = {{0, 0},         {0, 0.25f},       {0, -0.25f
 // A popup that makes way keeps this far from the tooltip and the screen's edge, and covers this share of its
 // way in a second. It stays below the bars at the top: whoever looks at an offer counts the coins.
 constexpr float kPopupClearance = 12, kPopupRiseRate = 18, kTopBars = 104;
+// In the shop it stays off the counter, where things are bought and sold.
+constexpr float kShopCounter = 256;
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
@@ -109,7 +112,8 @@ float Popup::RiseAboveTooltip() const {
     const float up = other.y + other.height + kPopupClearance - home.y,
                 down = other.y - kPopupClearance - home.y - home.height;
     const float highest = screen.y + screen.height - kTopBars - kPopupClearance - home.y - home.height;
-    return up > highest && home.y + down >= screen.y ? down : std::min(up, highest);
+    const float floor = screen.y + (LevelManager::CurrentState() == LevelState::Shop ? kShopCounter : 0);
+    return up > highest && home.y + down >= floor ? down : std::min(up, highest);
 }
 
 void Popup::Setup(const Contents& contents) {

@@ -1,16 +1,22 @@
-#include "catalog/black_board/game_black_board.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/text/label.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
+#include "tutorials/dialogue/dialogue_panel.h"
 
 namespace game {
 namespace {
 
-// Sits on the plate of a speech bubble, and keeps it off the dragon and his bar: the player must see when he
-// is hurt. Beside him the plate slides outwards over its tail; above or below him it moves past his edge. It
-// also stays on the screen, below a speaker who stands at the upper edge.
+// Sits on the plate of a speech bubble, and keeps it off what the player must see: the dragon and his bar, in
+// a fight the enemies, and the items on the board. It looks for the nearest place above or below the speaker
+// that covers nothing, or as little as can be, and stays on the screen.
 class BubbleDodger : public Component {
 public:
     // After the layout has followed the text.
@@ -23,8 +29,12 @@ public:
     float tailInset = 0.36f;
     // From the plate's lower edge above a speaker to its upper edge below her.
     float speakerHeight = 1.5f;
+    // How far it may move, and in what steps it looks.
+    float reach = 4, step = 0.5f;
     // The bars at the top, as a share of the screen's height.
     float topBars = 0.1f;
+    // The shop's counter at the bottom, likewise.
+    float shopCounter = 0.25f;
     // The column of skills at the left, as a share of its width.
     float skillColumn = 0.06f;
     float speed = 14;
@@ -32,6 +42,7 @@ public:
     void OnCreate() override {
         rest_ = Transform().MakeRect().AnchoredPosition();
         if (tail) tailRest_ = tail->Transform().MakeRect().AnchoredPosition();
+        label_ = Object().TryGetBelow<Label>(true);
     }
     void OnEnable() override { shift_.reset(); }
     void OnLateUpdate() override {
@@ -39,55 +50,115 @@ public:
         const Vector2 scale = Transform().WorldScale().XY();
         // The parent hops with each letter, and the one above it doesn't.
         const Vector2 foot = Transform().Parent()->Parent()->Position().XY() + rest_;
-        const Place place = ChoosePlace(foot, plate.Size() * scale);
-        // Sideways it keeps up with the text, which widens it letter by letter.
-        const float y =
-            shift_ ? Lerp(shift_->y, place.shift.y, speed * Clock().UnscaledDelta()) : place.shift.y;
-        shift_ = {place.shift.x, y};
+        ChoosePlace(foot, WholeSize(plate) * scale);
+        const float way = Clamp01(speed * Clock().UnscaledDelta());
+        shift_ = shift_ ? *shift_ + (place_.shift - *shift_) * way : place_.shift;
         plate.SetAnchoredPosition(rest_ + *shift_);
         if (!tail) return;
-        const float reach = std::max(0.0f, plate.Size().x / 2 - tailInset / scale.x);
-        PointTail(Clamp(-shift_->x / scale.x, -reach, reach), place.isBelowSpeaker);
+        const float side = std::max(0.0f, plate.Size().x / 2 - tailInset / scale.x);
+        PointTail(Clamp(-shift_->x / scale.x, -side, side), place_.isBelowSpeaker);
     }
 
 private:
     struct Place {
+        // From where it rests, above the speaker's head.
         Vector2 shift;
         bool isBelowSpeaker = false;
     };
+    struct Obstacle {
+        Rect area;
+        // For each square tile that is covered, in tiles of the way that it is worth to go.
+        float weight;
+    };
+    static constexpr float kDragon = 200, kEnemy = 12, kItem = 6, kHabit = 1;
 
-    std::optional<Rect> DragonArea() const {
-        const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-        const auto* base = board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
-        const TowerBase* dragon = base && base->IsActive() ? base->TryGet<TowerBase>() : nullptr;
-        if (!dragon || !dragon->sr) return std::nullopt;
-        const Bounds body = dragon->sr->Bounds();
-        return Rect::FromMinMax(body.Min().XY() - Vector2{gap, gap},
-                                body.Max().XY() + Vector2{gap, gap + barHeight});
+    // With all that is going to be said: the plate grows with each letter, and mustn't wander with it.
+    Vector2 WholeSize(const RectTransform& plate) {
+        const DialoguePanel* panel = label_ ? Object().TryGetAbove<DialoguePanel>() : nullptr;
+        const std::string* whole = panel ? panel->WholeTextOf(*label_) : nullptr;
+        if (!whole) return plate.Size();
+        if (measuredText_ != *whole) {
+            const std::string shown = label_->Text();
+            const Vector2 padding = plate.Size() - label_->Rect().Size();
+            label_->SetText(*whole);
+            const auto* sizer = label_->TryGet<DynamicTextSizer>();
+            const float natural = label_->PreferredSize().x,
+                        width = sizer ? std::min(natural, sizer->maxWidth) : natural;
+            measured_ = Vector2{width, label_->PreferredHeight(width)} + padding;
+            label_->SetText(shown);
+            measuredText_ = *whole;
+        }
+        return {std::max(plate.Size().x, measured_.x), std::max(plate.Size().y, measured_.y)};
+    }
+
+    void CollectObstacles() {
+        obstacles_.clear();
+        SpawnManager* units = SpawnManager::TryGetExisting();
+        if (!units) return;
+        const auto add = [this](const FieldItem* item) {
+            if (!item || !item->Object().IsActive() || !item->sr) return;
+            const Bounds body = item->sr->Bounds();
+            const GridUnit* unit = item->TryGet<GridUnit>();
+            const bool isDragon = unit && unit->UnitType() == GridUnitType::Basement;
+            const float margin = isDragon ? gap : 0;
+            obstacles_.push_back({Rect::FromMinMax(body.Min().XY() - Vector2{margin, margin},
+                                                   body.Max().XY() + Vector2{margin, margin + barHeight}),
+                                  isDragon ? kDragon : kItem});
+        };
+        for (const auto& tower : units->TowerList()) add(tower.Get());
+        for (const auto& gene : units->GeneList()) add(gene.Get());
+        for (const auto& enemy : units->EnemyList()) {
+            if (!enemy) continue;
+            const float size = enemy->BodyRoot() ? enemy->BodyRoot()->LocalScale().y : 1;
+            const Vector2 middle = enemy->Transform().Position().XY();
+            obstacles_.push_back({{middle.x - size / 2, middle.y - size / 2, size, size}, kEnemy});
+        }
+    }
+
+    static float CoveredCost(const Rect& plate, std::span<const Obstacle> obstacles) {
+        float cost = 0;
+        for (const auto& [area, weight] : obstacles) {
+            const float width = std::min(plate.XMax(), area.XMax()) - std::max(plate.x, area.x),
+                        height = std::min(plate.YMax(), area.YMax()) - std::max(plate.y, area.y);
+            if (width > 0 && height > 0) cost += weight * width * height;
+        }
+        return cost;
     }
 
     // `foot` is the middle of the lower edge at rest.
-    Place ChoosePlace(Vector2 foot, Vector2 size) const {
-        const Rect atRest{foot.x - size.x / 2, foot.y, size.x, size.y};
-        Place place = AvoidDragon(foot, atRest);
+    void ChoosePlace(Vector2 foot, Vector2 size) {
         const Camera* camera = World().Module<Cameras>().Main();
-        if (!camera) return place;
+        if (!camera) return;
+        CollectObstacles();
         const Rect screen = camera->WorldRect();
-        if (atRest.YMax() + place.shift.y > screen.YMax() - topBars * screen.height)
-            place = {{place.shift.x, foot.y - speakerHeight - atRest.YMax()}, true};
-        const float left = screen.x + skillColumn * screen.width - atRest.x,
-                    right = screen.XMax() - gap - atRest.XMax();
-        if (left <= right) place.shift.x = Clamp(place.shift.x, left, right);
-        return place;
-    }
+        const bool isShop = LevelManager::CurrentState() == LevelState::Shop;
+        const Vector2 least{screen.x + skillColumn * screen.width,
+                            screen.y + (isShop ? shopCounter : 0) * screen.height + gap},
+            most{std::max(least.x, screen.XMax() - gap - size.x),
+                 std::max(least.y, screen.YMax() - topBars * screen.height - size.y)};
 
-    Place AvoidDragon(Vector2 foot, const Rect& atRest) const {
-        const std::optional<Rect> dragon = DragonArea();
-        if (!dragon || !atRest.Overlaps(*dragon)) return {};
-        if (foot.x + tailInset <= dragon->x) return {{dragon->x - atRest.XMax(), 0}};
-        if (foot.x - tailInset >= dragon->XMax()) return {{dragon->XMax() - atRest.x, 0}};
-        if (foot.y >= dragon->Center().y) return {{0, dragon->YMax() - foot.y}};
-        return {{0, std::min(foot.y - speakerHeight, dragon->y) - atRest.YMax()}, true};
+        const Place habit = place_;
+        float best = std::numeric_limits<float>::max();
+        const auto consider = [&](Vector2 shift, bool isBelow, float bonus) {
+            const Vector2 wanted = foot + shift - Vector2{size.x / 2, 0};
+            const Vector2 corner{Clamp(wanted.x, least.x, most.x), Clamp(wanted.y, least.y, most.y)};
+            // Kept on the screen, it could end up on the speaker.
+            const bool hidesSpeaker =
+                isBelow ? corner.y + size.y > foot.y - speakerHeight + gap : corner.y < foot.y - gap;
+            const float cost = CoveredCost({corner.x, corner.y, size.x, size.y}, obstacles_) +
+                               (corner - (foot - Vector2{size.x / 2, 0})).Length() +
+                               (hidesSpeaker ? kDragon : 0) - bonus;
+            if (cost >= best) return;
+            best = cost;
+            place_ = {corner + Vector2{size.x / 2, 0} - foot, isBelow};
+        };
+        if (shift_) consider(habit.shift, habit.isBelowSpeaker, kHabit);
+        for (float y = 0; y <= reach; y += step)
+            for (float x = 0; x <= reach; x += step)
+                for (const float side : {x, -x}) {
+                    consider({side, y}, false, 0);
+                    consider({side, -speakerHeight - size.y - y}, true, 0);
+                }
     }
 
     void PointTail(float x, bool isOnTop) const {
@@ -100,6 +171,11 @@ private:
     }
 
     Vector2 rest_, tailRest_;
+    Ref<Label> label_;
+    std::string measuredText_;
+    Vector2 measured_;
+    std::vector<Obstacle> obstacles_;
+    Place place_;
     std::optional<Vector2> shift_;
 };
 
@@ -111,7 +187,10 @@ REGISTER_TYPE(BubbleDodger)
     .Field("barHeight", &BubbleDodger::barHeight)
     .Field("tailInset", &BubbleDodger::tailInset)
     .Field("speakerHeight", &BubbleDodger::speakerHeight)
+    .Field("reach", &BubbleDodger::reach)
+    .Field("step", &BubbleDodger::step)
     .Field("topBars", &BubbleDodger::topBars)
+    .Field("shopCounter", &BubbleDodger::shopCounter)
     .Field("skillColumn", &BubbleDodger::skillColumn)
     .Field("speed", &BubbleDodger::speed);
 

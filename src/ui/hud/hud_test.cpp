@@ -7,12 +7,14 @@
 #include "engine/ui/widgets/progress_bar.h"
 #include "engine/ui/widgets/scroll_view.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "presentation/effects/status_marks.h"
 #include "run/hud/enemy_enhance_progress_tooltip.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/waves/spawn_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -179,6 +181,47 @@ TEST_F(Hud, ASpeechBubbleNeverCoversTheDragonOrHisBar) {
         }
         SavePicture(Format("bubble_{0}", picture++));
     }
+}
+
+// Neither the gun that she speaks of, nor whoever attacks the dragon.
+TEST_F(Hud, ASpeechBubbleLeavesItemsAndEnemiesInSight) {
+    PlayerController& princess = *PlayerController::MainPlayer();
+    SpawnManager& units = Find<SpawnManager>();
+    const auto expectClear = [&](Vector2 place) {
+        SCOPED_TRACE(Format("{0}, {1}", place.x, place.y));
+        princess.TeleportTo(place);
+        Run(0.5);
+        auto& dialogue = Find<DialoguePanel>();
+        dialogue.StopAllTracks();
+        dialogue.ShowLine("Test", "Are things supposed to break like that?", princess.Object(), {});
+        int hidden = 0;
+        for (int frame = 0; frame < 130; ++frame) {
+            Step();
+            const auto corners = Find("Bubble_Test/Body/Bounce/Plate").Transform().MakeRect().WorldCorners();
+            const Rect plate = Rect::FromMinMax(corners[0].XY(), corners[2].XY());
+            const auto hides = [&](const auto& unit) {
+                return unit && plate.Contains(unit->Transform().Position().XY());
+            };
+            hidden += frame > 25 && (std::ranges::any_of(units.TowerList(), hides) ||
+                                     std::ranges::any_of(units.EnemyList(), hides));
+        }
+        // One may run through beneath it.
+        EXPECT_LT(hidden, 10);
+    };
+    for (int i = 0; i < 5; ++i) PutTower(*this, "T_Pistol", {3 + i, 2 + i % 3 * 2});
+    constexpr Vector2 kPlaces[] = {{-1.5f, -0.5f}, {1.5f, 0}, {0, -1.5f}, {-1.5f, 1.5f}};
+    for (const Vector2 place : kPlaces) expectClear(place);
+    SavePicture("bubble_shop");
+    StartEmptyFight(*this);
+    DragonUnit().Get<TowerBase>().SetMaxHp(1'000'000);
+    DragonUnit().Get<TowerBase>().SetHp(1'000'000);
+    for (int i = 0; i < 10; ++i) {
+        const auto angle = static_cast<float>(i) * 0.63f;
+        PutEnemy(*this, i % 2 ? "Common" : "Knight", {6 * std::cos(angle), 4 * std::sin(angle)})
+            .FillHpTo(100'000);
+    }
+    for (const Vector2 place : kPlaces) expectClear(place);
+    SavePicture("bubble_fight");
 }
 
 TEST_F(Hud, WhatIsSaidAtTheScreensEdgeCanBeRead) {
