@@ -303,14 +303,13 @@ std::shared_ptr<PooledBulletEffect> IceLavaService::RentFirstHitEffect(float sca
     return effect;
 }
 
-void IceLavaService::AppendStatuses(ProjectileEffectSpecWriter*& writer, TowerBase* tower,
-                                    SceneObject* source) {
+void IceLavaService::AppendStatuses(ProjectileEffectSpecs& specs, TowerBase* tower, SceneObject* source) {
     if (disposed_) return;
     constexpr float kSeconds = StatusRuntimeService::DefaultAreaElementalDamageTakenDuration;
     constexpr float kPercent = StatusRuntimeService::DefaultAreaElementalDamageTakenBonusPercent;
-    projectileStatuses_.TryAppendProjectileFireDamageTaken(writer, tower, source, kSeconds, kPercent);
-    projectileStatuses_.TryAppendProjectileIceDamageTaken(writer, tower, source, kSeconds, kPercent);
-    projectileStatuses_.TryAppendProjectileSlowDown(writer, tower, source, 1, kIceLavaSlowSeconds);
+    projectileStatuses_.TryAppendProjectileFireDamageTaken(specs, tower, source, kSeconds, kPercent);
+    projectileStatuses_.TryAppendProjectileIceDamageTaken(specs, tower, source, kSeconds, kPercent);
+    projectileStatuses_.TryAppendProjectileSlowDown(specs, tower, source, 1, kIceLavaSlowSeconds);
 }
 
 void LavaSpawnEventService::Dispose() {

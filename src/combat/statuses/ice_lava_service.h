@@ -5,7 +5,7 @@
 namespace game {
 
 class IceLavaOnFirstHitEffect;
-class ProjectileEffectSpecWriter;
+class ProjectileEffectSpecs;
 class ProjectileStatusService;
 
 // Shots whose first hit leaves a burning area that also slows, and makes fire and ice hurt more.
@@ -18,7 +18,7 @@ public:
 
     std::shared_ptr<PooledBulletEffect> RentFirstHitEffect(float scale, float interval, std::int32_t damage,
                                                            float duration);
-    void AppendStatuses(ProjectileEffectSpecWriter*& writer, TowerBase* tower, SceneObject* source);
+    void AppendStatuses(ProjectileEffectSpecs& specs, TowerBase* tower, SceneObject* source);
 
 private:
     ProjectileStatusService& projectileStatuses_;

@@ -87,7 +87,9 @@ void AppendDamageTaken(ShotStatusSlot shot, EffectRuntimeId effect, const Gamepl
 
 }  // namespace
 
-ShotStatusSlot::ShotStatusSlot(BulletRuntimeSpawnCapture& capture) : writer(capture.HitEffectSpecs) {}
+ShotStatusSlot::ShotStatusSlot(ProjectileEffectSpecs& specs) : writer(specs.Slot()) {}
+
+ShotStatusSlot::ShotStatusSlot(BulletRuntimeSpawnCapture& capture) : ShotStatusSlot(capture.HitEffectSpecs) {}
 
 ProjectileStatusService::ProjectileStatusService() = default;
 
@@ -521,7 +523,7 @@ bool ProjectileStatusService::TryAppendRuntimeProjectilePoison(BulletRuntime* bu
     const GameplayEffectSpec spec = binding_->poison.Status->CreateUncheckedSpec(
         ResolveStatusSource(sourceTower, bullet->Refs.SourceObject.Get()), stackDelta,
         binding_->PoisonDuration(), 1, kPoisonOnHit);
-    ProjectileEffectSpecWriter*& writer = bullet->HitEffectSpecs;
+    ProjectileEffectSpecWriter*& writer = bullet->HitEffectSpecs.Slot();
     if (!writer) {
         Rules::AppendSpec(writer, spec);
         writer->TransferToProjectile();
@@ -537,7 +539,7 @@ bool ProjectileStatusService::TryAppendRuntimeProjectilePoison(BulletRuntime* bu
 }
 
 bool ProjectileStatusService::MultiplyRuntimeProjectilePoisonStacks(BulletRuntime* bullet, float multiplier) {
-    ProjectileEffectSpecWriter* writer = binding_ && bullet ? bullet->HitEffectSpecs : nullptr;
+    ProjectileEffectSpecWriter* writer = binding_ && bullet ? bullet->HitEffectSpecs.Slot() : nullptr;
     bool changed = false;
     for (std::int32_t index = 0; writer && index < writer->Count(); ++index) {
         GameplayEffectSpec spec = writer->Specs()[static_cast<std::size_t>(index)];

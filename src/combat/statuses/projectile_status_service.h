@@ -19,6 +19,7 @@ namespace game {
 class AbilitySystemComponent;
 class BulletRuntime;
 class BulletRuntimeSpawnCapture;
+class ProjectileEffectSpecs;
 class ProjectileEffectSpecWriter;
 class ProjectileHitRuleWriter;
 class TowerBase;
@@ -28,10 +29,11 @@ struct PoisonGameplayDefinitions;
 struct ProjectileHitRuleSpec;
 struct StatusSession;
 
-// Where a shot keeps its statuses: pass the shot's capture, or a writer pointer. An empty pointer gets a
-// rented writer with the first status.
+// Where a shot keeps its statuses: pass them, the shot's capture, or the writer pointer of an event. An empty
+// one gets a rented writer with the first status.
 struct ShotStatusSlot {
     ShotStatusSlot(ProjectileEffectSpecWriter*& slot) : writer(slot) {}
+    ShotStatusSlot(ProjectileEffectSpecs& specs);
     ShotStatusSlot(BulletRuntimeSpawnCapture& capture);
 
     ProjectileEffectSpecWriter*& writer;

@@ -114,7 +114,7 @@ TEST_F(ShotStatuses, WhatOneSourceAddsTwiceIsMerged) {
     Shot shot;
     shots.TryAppendProjectilePoisonSettlement(shot, first, nullptr, 0, 1, 1);
     shots.TryAppendProjectileFrozen(shot, first, nullptr, 0);
-    ASSERT_EQ(shot.HitEffectSpecs, nullptr);
+    ASSERT_FALSE(shot.HitEffectSpecs);
     shots.TryAppendProjectilePoison(shot, first, nullptr, 1, 5);
     shots.TryAppendProjectilePoison(shot, first, nullptr, 2, 3);
     shots.TryAppendProjectilePoison(shot, second, nullptr, 5);
@@ -123,12 +123,11 @@ TEST_F(ShotStatuses, WhatOneSourceAddsTwiceIsMerged) {
     EXPECT_EQ(shot.HitEffectSpecs->Specs()[0].duration, 5);
 
     BulletRuntime bullet;
-    bullet.HitEffectSpecs = std::exchange(shot.HitEffectSpecs, nullptr);
+    bullet.HitEffectSpecs = std::move(shot.HitEffectSpecs);
     bullet.HitEffectSpecs->TransferToProjectile();
     EXPECT_TRUE(shots.MultiplyRuntimeProjectilePoisonStacks(&bullet, 1.5f));
     EXPECT_EQ(bullet.HitEffectSpecs->Specs()[0].stackDelta, 4);
     EXPECT_EQ(bullet.HitEffectSpecs->Specs()[1].stackDelta, 8);
-    std::exchange(bullet.HitEffectSpecs, nullptr)->ReleaseProjectileOwnership();
 
     for (const float size : {1.f, 2.f}) {
         shots.TryAppendProjectilePlagueFog(shot, first, nullptr, size, 3 * size);
@@ -149,7 +148,7 @@ TEST_F(ShotStatuses, AWeaponThatLostItsNumbersAddsNothing) {
         Shot shot;
         BulletInfo info;
         BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, &gun, &gun.Object(), nullptr, false, shot);
-        return shot.HitEffectSpecs ? shot.HitEffectSpecs->Count() : 0;
+        return shot.HitEffectSpecs.Specs().size();
     };
     EXPECT_EQ(carried(), 1);
     Shots().RemoveConfig(gun.CombatEntity());

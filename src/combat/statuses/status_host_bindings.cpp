@@ -44,8 +44,7 @@ void CorrosionDamageHostBinding::Attach(EnemyBase& enemy, EntityHandle entity) {
 
 bool CorrosionDamageHostBinding::CarriesAcid(const DamageInfo& hit) const {
     const BulletRuntime* bullet = hit.sourceRuntimeBullet;
-    return bullet && bullet->HitEffectSpecs &&
-           std::ranges::any_of(bullet->HitEffectSpecs->Specs(), [&](const GameplayEffectSpec& spec) {
+    return bullet && std::ranges::any_of(bullet->HitEffectSpecs.Specs(), [&](const GameplayEffectSpec& spec) {
                return spec.effectRuntimeId == acidGrounded_ || spec.effectRuntimeId == acidPoison_;
            });
 }

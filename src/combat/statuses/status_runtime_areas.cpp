@@ -15,14 +15,13 @@
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/bullets/projectile_rule_math.h"
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "skills/catalogue/global_bonus_skills.h"
-#include "skills/catalogue/skill_rocket_model.h"
 #include "skills/new_meta_skill_runtime.h"
 
 // The rules that a bullet runs once, at its first hit or at its end, and the areas that they leave.
@@ -56,7 +55,6 @@ constexpr AreaTemplate kFrozenFog{"Prefabs/Bullet/Bullet_SlowdownFog", "冰冻�
 constexpr std::string_view kCrimsonDetonatorExplosionResourcePath = "Prefabs/Bullet/Bullet_Explosion";
 
 constexpr float kPlagueFogPoisonBonusPercent = 50;
-constexpr float kLargestExplosionRadius = 10;
 // How far from the hit, on each axis, the toxic acid gun's pools may land.
 constexpr float kToxicPoolScatter = 1;
 
@@ -85,40 +83,19 @@ Vector3 OrTargetPosition(Vector3 position, const BulletRuntime& bullet, const Sc
     return IsNearZero(position) ? bullet.WorldPosition() : position;
 }
 
-ProjectileEffectSpecWriter* RentWith(const GameplayEffectSpec& spec) {
-    ProjectileEffectSpecWriter* writer = nullptr;
-    ProjectileStatusSpecRules::AppendSpec(writer, spec);
-    return writer;
+ProjectileEffectSpecs Only(const GameplayEffectSpec& spec) {
+    ProjectileEffectSpecs specs;
+    ProjectileStatusSpecRules::AppendSpec(specs.Slot(), spec);
+    return specs;
 }
 
-// Null for a rule that names no service.
-ProjectileEffectSpecWriter* RentAcidEffects(const Rule& rule, float groundedDuration,
-                                            std::int32_t poisonStacks) {
-    ProjectileEffectSpecWriter* writer = nullptr;
+// None for a rule that names no service.
+ProjectileEffectSpecs AcidEffects(const Rule& rule, float groundedDuration, std::int32_t poisonStacks) {
+    ProjectileEffectSpecs specs;
     if (rule.ProjectileStatuses)
-        rule.ProjectileStatuses->AppendProjectileAcidEffects(writer, rule.Source, groundedDuration,
+        rule.ProjectileStatuses->AppendProjectileAcidEffects(specs, rule.Source, groundedDuration,
                                                              poisonStacks);
-    return writer;
-}
-
-// An explosion's numbers after all that its tower and the skills add.
-struct Blast {
-    TowerBase* tower = nullptr;
-    SceneObject* source = nullptr;
-    float radius = 0;
-    std::int32_t damage = 0;
-    bool isCritical = false;
-};
-
-Blast ResolveBlast(TowerBase* tower, SceneObject* source, const BulletInfo& info, float radius,
-                   std::int32_t damage) {
-    const auto rolled = ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(damage, tower, &info);
-    return {.tower = tower,
-            .source = source,
-            .radius = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(radius, tower, &info,
-                                                                        kLargestExplosionRadius),
-            .damage = Skill_RocketModel::GetModifiedExplosionDamage(rolled.Damage, &info, source),
-            .isCritical = rolled.IsCritical};
+    return specs;
 }
 
 TowerBase* TowerOf(const Rule& rule, const BulletRuntime& bullet) {
@@ -132,26 +109,29 @@ SceneObject* SourceOf(const BulletRuntime& bullet, TowerBase* tower) {
 
 // ---- frozen fog: the area is only its picture; whom it freezes is decided here, at once
 
-void SpawnFrozenFogVisual(SceneObject& fog, Vector3 position, const Blast& blast, BulletInfo info) {
+void SpawnFrozenFogVisual(SceneObject& fog, Vector3 position, const Explosion& blast, SceneObject* source,
+                          BulletInfo info) {
     info.damage = 0;
     info.damageType = DamageType::Ice;
     info.standPoint = UnitStandPoint::Gun;
     info.speed = 0;
     if (!Spawner::SpawnAreaBullet({.objectTemplate = &fog,
                                    .info = &info,
-                                   .sourceObject = blast.source,
+                                   .sourceObject = source,
                                    .position = position,
                                    .scale = blast.radius,
                                    .useProvidedBulletInfoDirectly = true}))
         GameLog::LogWarning("FrozenFogOnLifecycle 未能生成冰冻雾表现。");
 }
 
-void DealFrozenFogDamage(EnemyBase& enemy, const Blast& blast, const std::string& sourceId) {
+// Whether it killed.
+bool DealFrozenFogDamage(EnemyBase& enemy, const Explosion& blast, SceneObject* source,
+                         const std::string& sourceId) {
     DamageInfo hit;
     hit.damage = blast.damage;
     hit.damageType = DamageType::Ice;
     hit.sourceID = sourceId;
-    hit.sourceObj = blast.source;
+    hit.sourceObj = source;
     hit.sourceTower = blast.tower;
     hit.hitPosition = enemy.Object().Transform().Position();
     // The multiplier is in the damage already.
@@ -159,30 +139,29 @@ void DealFrozenFogDamage(EnemyBase& enemy, const Blast& blast, const std::string
     hit.CriHitRate = blast.isCritical ? 100 : 0;
     hit.isCrit = blast.isCritical;
     hit.criticalRollResolved = true;
-    enemy.TakeCombatDamage(hit);
-}
-
-void ApplyFrozenFogArea(Vector3 position, const Blast& blast, float duration, const std::string& sourceId) {
-    ScratchList<Ref<EnemyBase>> enemies;
-    CombatRuntimeUtility::FindEnemiesInRadius(position, blast.radius, *enemies);
-    for (const Ref<EnemyBase>& enemy : enemies) {
-        // A kill in this fog may release the next one, which may kill those that are still to come.
-        if (!enemy || enemy->IsDead()) continue;
-        bool applied = false;
-        if (FrozenEffectService* frozen = enemy->FrozenEffects())
-            frozen->TryApply(enemy.Get(), blast.tower, blast.source, duration,
-                             FrozenStatusContent::DefaultMassFactor, false, applied);
-        if (blast.damage > 0 && !enemy->IsDead()) DealFrozenFogDamage(*enemy, blast, sourceId);
-    }
+    return enemy.TakeCombatDamageWithResult(hit).Killed;
 }
 
 void ReleaseFrozenFog(Vector3 position, const FrozenFogKillWatcher& fog, const BulletInfo& info) {
     SceneObject* picture = kFrozenFog.TryLoad();
     if (!picture) return;
-    const Blast blast =
-        ResolveBlast(fog.SourceTower.Get(), fog.SourceObject.Get(), info, fog.Radius, fog.Damage);
-    SpawnFrozenFogVisual(*picture, position, blast, info);
-    ApplyFrozenFogArea(position, blast, fog.Duration, info.sourceID);
+    SceneObject* source = fog.SourceObject.Get();
+    const Explosion blast = Explosion::Make(fog.SourceTower.Get(), &info, fog.Radius, fog.Damage);
+    SpawnFrozenFogVisual(*picture, position, blast, source, info);
+
+    ScratchList<Ref<EnemyBase>> enemies;
+    CombatRuntimeUtility::FindEnemiesInRadius(position, blast.radius, *enemies);
+    std::int32_t kills = 0;
+    for (const Ref<EnemyBase>& enemy : enemies) {
+        // A kill in this fog may release the next one, which may kill those that are still to come.
+        if (!enemy || enemy->IsDead()) continue;
+        bool applied = false;
+        if (FrozenEffectService* frozen = enemy->FrozenEffects())
+            frozen->TryApply(enemy.Get(), fog.SourceTower.Get(), source, fog.Duration,
+                             FrozenStatusContent::DefaultMassFactor, false, applied);
+        if (blast.damage > 0 && !enemy->IsDead() && DealFrozenFogDamage(*enemy, blast, source, info.sourceID))
+            Explosion::ReportKill(fog.SourceTower.Get(), enemy.Get(), ++kills);
+    }
 }
 
 // Takes each rule that `isDue` accepts off the bullet, and then runs it. That may add rules or end the
@@ -292,7 +271,7 @@ void StatusRuntimeService::AreaSpawner::SpawnPlagueFogArea(const Rule& rule) con
     if (!Spawn({.objectTemplate = fog,
                 .position = PositionUnderTarget(bullet_, hit_),
                 .scale = rule.Magnitude,
-                .extraHitEffectSpecs = RentWith(plagued)}))
+                .extraHitEffectSpecs = Only(plagued)}))
         GameLog::LogWarning("[正式战斗] 瘟疫雾区域生成失败。");
 }
 
@@ -305,7 +284,7 @@ void StatusRuntimeService::AreaSpawner::SpawnAcidPoolArea(const Rule& rule) cons
                 .scale = AcidPoolScale(rule),
                 .lifeSpan = rule.Duration,
                 .tickInterval = tick,
-                .extraHitEffectSpecs = RentAcidEffects(rule, GroundedDuration(tick), 0),
+                .extraHitEffectSpecs = AcidEffects(rule, GroundedDuration(tick), 0),
                 .damage = rule.Value,
                 .visualSprite = PickVariantSprite(pool),
                 .tracksToxicAcidPool = true}))
@@ -345,16 +324,11 @@ void StatusRuntimeService::AreaSpawner::TriggerCrimsonDetonatorExplosion(const R
         shotDamage = std::max(0, RoundToInt(tower->ReadPropertyValue(EUnitProperty::Atk)));
     const std::int32_t damage =
         std::max(1, RoundToInt(rule.SecondaryMagnitude * static_cast<float>(shotDamage) * 0.01f));
-    const Blast blast = ResolveBlast(tower, SourceOf(bullet_, tower), *info, rule.Magnitude, damage);
-    if (!Spawn({.objectTemplate = explosion,
-                .position = OrTargetPosition(HitPosition(), bullet_, hit_.TargetObject),
-                .scale = blast.radius,
-                .damage = blast.damage,
-                .damageType = DamageType::Fire,
-                .damageEachTargetOnlyOnce = true,
-                .isCritical = blast.isCritical,
-                .notifyExplosionKill = true}))
-        GameLog::LogWarning("正式战斗 血爆脉冲枪首次命中爆炸生成失败。");
+    RuntimeAreaSpawn area = Explosion::Make(tower, info.get(), rule.Magnitude, damage).ToArea();
+    area.objectTemplate = explosion;
+    area.position = OrTargetPosition(HitPosition(), bullet_, hit_.TargetObject);
+    area.damageEachTargetOnlyOnce = true;
+    if (!Spawn(area)) GameLog::LogWarning("正式战斗 血爆脉冲枪首次命中爆炸生成失败。");
 }
 
 void StatusRuntimeService::TriggerProjectileLifecycleHitRules(BulletRuntime& bullet,
@@ -416,7 +390,7 @@ void StatusRuntimeService::SpawnLavaPoolArea(BulletRuntime& bullet, const Bullet
                           .damageEachTargetOnlyOnce = false};
     NewMetaSkillRuntime::TryGetLavaScaleGrowth(area.lifeSpan, area.scaleGrowthDuration,
                                                area.scaleGrowthMaxMultiplier);
-    area.extraHitEffectSpecs = RentWith(status_parts::MakeSpec(
+    area.extraHitEffectSpecs = Only(status_parts::MakeSpec(
         definitions_.FireDamageTakenEffectId, rule.Source, DefaultAreaElementalDamageTakenDuration,
         DefaultAreaElementalDamageTakenBonusPercent, GameplayEffectSpecFlags::FromProjectile));
     if (!Spawner::SpawnAreaBulletFromRuntime(&bulletWorld, &bullet, area))
@@ -434,7 +408,7 @@ bool StatusRuntimeService::SpawnToxicAcidPoolArea(BulletRuntime& bullet, BulletW
                         .scale = finalScale,
                         .lifeSpan = rule.Duration,
                         .tickInterval = finalTickInterval,
-                        .extraHitEffectSpecs = RentAcidEffects(rule, groundedDuration, rule.Requirement),
+                        .extraHitEffectSpecs = AcidEffects(rule, groundedDuration, rule.Requirement),
                         .damage = rule.Value,
                         .visualSprite = PickVariantSprite(pool),
                         .tracksToxicAcidPool = true});

@@ -145,7 +145,7 @@ TEST_F(BulletFlight, HitsThatSpawnEndAndKillLeaveThePoolsBalanced) {
                                  .SourceTower = tower}};
             Services().ProjectileStatuses()->TryAppendProjectilePoison(shot.ExtraHitEffectSpecs, tower,
                                                                        nullptr, 1);
-            Shoot({.speed = 10.0f + static_cast<float>(i * volley), .PenetrationNum = 2}, shot);
+            Shoot({.speed = 10.0f + static_cast<float>(i * volley), .PenetrationNum = 2}, std::move(shot));
         }
         Step(20);
         ClearRange();

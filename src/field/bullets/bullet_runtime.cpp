@@ -63,10 +63,6 @@ bool BulletTargetSet::Contains(std::int32_t id) const {
     return std::ranges::binary_search(ids_, id);
 }
 
-BulletRuntime::~BulletRuntime() {
-    if (HitEffectSpecs) HitEffectSpecs->ReleaseProjectileOwnership();
-}
-
 SceneObject* BulletRuntime::SourceObjectOrTower() const {
     if (Refs.SourceObject) return Refs.SourceObject.Get();
     return Refs.SourceTower ? &Refs.SourceTower->Object() : nullptr;
@@ -80,7 +76,7 @@ LightColliderSnapshot BulletRuntime::ShapeAt(Vector2 position) const {
 }
 
 void BulletRuntime::ResetForReuse() {
-    if (HitEffectSpecs) std::exchange(HitEffectSpecs, nullptr)->ReleaseProjectileOwnership();
+    HitEffectSpecs.Release();
     DirectHitReceiver = nullptr;
     Identity = {};
     Motion = {};

@@ -6,13 +6,13 @@
 #include "field/bullets/bullet_info.h"
 #include "field/bullets/bullet_runtime_effect.h"
 #include "field/bullets/bullet_template_asset.h"
+#include "field/bullets/projectile_effect_specs.h"
 #include "field/bullets/projectile_hit_rule.h"
 
 namespace game {
 
 class IBulletDirectHitReceiver;
 class LavaSpawnEventService;
-class ProjectileEffectSpecWriter;
 
 enum class BulletFlags : std::int32_t {
     None = 0,
@@ -23,6 +23,7 @@ enum class BulletFlags : std::int32_t {
     CountsAsDirectWeaponHit = 16,
     TracksToxicAcidPool = 32,
     SplitLensDerived = 64,  // Inherited by every bullet derived from this one.
+    Explosion = 128,        // Its kills are an explosion's.
 };
 template <>
 inline constexpr bool kIsFlagSet<BulletFlags> = true;
@@ -89,7 +90,7 @@ struct BulletCombat {
     std::int32_t PenetrationLimit = 0;
     std::int32_t PenetrationUsed = 0;
     std::int32_t KillCount = 0;
-    bool FinalBoomTriggered = false;
+    bool FinalBoomTriggered = false;  // It ends with the hit that is being resolved.
     bool NoDamageApply = false;
     float LifeStealRecoveryMultiplier = 0;
 };
@@ -184,8 +185,6 @@ private:
 // One live bullet. The world's pool owns the record and uses it again: remember it as a BulletHandle.
 class BulletRuntime : public Tracked {
 public:
-    ~BulletRuntime() override;
-
     // Set for a direct bullet, whose hits and end go here and not through the rules of the game.
     IBulletDirectHitReceiver* DirectHitReceiver = nullptr;
     BulletIdentity Identity;
@@ -201,7 +200,7 @@ public:
     BulletTargetSet IgnoreTargetIdSet;
     BulletTargetSet KnockbackedTargetIds;
     BulletEffectList Effects;
-    ProjectileEffectSpecWriter* HitEffectSpecs = nullptr;  // The statuses that a hit brings; may be null.
+    ProjectileEffectSpecs HitEffectSpecs;  // The statuses that a hit brings.
     bool Active = false;
 
     // Active, and its end is not marked yet.

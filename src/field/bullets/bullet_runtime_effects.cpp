@@ -7,7 +7,7 @@
 #include "field/bullets/bullet_sources.h"
 #include "field/bullets/enemy_projectile_bounce_rules.h"
 #include "field/bullets/projectile_bounce_runtime_utility.h"
-#include "field/enemies/enemy_base.h"
+#include "field/enemies/enemy_boss.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/physics2d/light_body.h"
@@ -22,6 +22,11 @@ constexpr float kAttractInterval = 0.05f;
 constexpr float kMinimumAttractDuration = 0.1f;
 // What a step of distance or weight is at least, so that nothing divides by zero.
 constexpr float kSmallestStep = 0.0001f;
+
+bool CanBeExecuted(const EnemyBase& enemy) {
+    const auto* boss = enemy.TryGet<EnemyBoss>();
+    return !boss || !boss->IsImmuneToGameplayEffect("GE_ExecuteByChance");
+}
 
 }  // namespace
 
@@ -169,6 +174,10 @@ void BlackHoleCoreRuntimeEffect::ExecuteEnemiesInRange(BulletRuntime& bullet, Bu
                 .sourceBulletFinalHit = true,
                 .sourceRuntimeBullet = &bullet,
                 .sourceRuntimeWorld = &world};
+            if (!CanBeExecuted(enemy)) {
+                execution.damage = settings_.strikeDamage;
+                return enemy.TakeCombatDamage(execution);
+            }
             enemy.Executed(execution);
         });
 }

@@ -59,7 +59,8 @@ private:
     float distanceToTarget_;
 };
 
-// Makes an area drift and pull the enemies around it; it may execute all of them as it opens.
+// Makes an area drift and pull the enemies around it. It may execute all of them as it opens; those who can't
+// be executed are struck.
 class BlackHoleCoreRuntimeEffect final : public PooledBulletEffect, public IBulletRuntimeTickEffect {
 public:
     struct Settings {
@@ -67,6 +68,7 @@ public:
         float fallbackRotateSpeed = 0;  // For a template that doesn't spin by itself.
         LayerMask enemyLayerMask;
         bool executeOnSpawn = false;
+        std::int32_t strikeDamage = 0;
     };
     static std::shared_ptr<BlackHoleCoreRuntimeEffect> Rent(BulletEffectPools& pools,
                                                             const Settings& settings);

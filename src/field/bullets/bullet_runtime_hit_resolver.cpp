@@ -88,9 +88,13 @@ void BulletRuntimeHitResolver::ResolveTargetHit(BulletRuntime& bullet, const Bul
     visualSink.PlayImpact(bullet, hit);
     if (!ApplyHit(world, *hitSink, bullet, target, hit, false)) {
         hitSink->ApplyProjectileHitLifecycle(bullet, hit, world, true);
+        if (bullet.Combat.FinalBoomTriggered)
+            EndByFinalHit(bullet, hit, {hit.HitPosition.XY(), bullet.Visual.WorldZ});
         return;
     }
     if (!bullet.IsFlying()) return;
+    // A shield stops also what would have gone on.
+    hit.IsFinalHit |= bullet.Combat.FinalBoomTriggered;
     hitSink->ApplyProjectileHitLifecycle(bullet, hit, world, false);
     if (!RunHitEffects(world, bullet, hit)) return;
 
@@ -149,7 +153,8 @@ void BulletAreaDamageSystem::TickAreaDamage(BulletRuntime& bullet, float deltaTi
     });
 }
 
-// An area's hits play no impact, run no hit lifecycle and never end it.
+// An area's hits play no impact and never end it. Only those of a wave, which is the shot itself, set off
+// what shots do at their first hit: pools and bursts would give birth to others without end.
 void BulletAreaDamageSystem::ResolveAreaHit(BulletRuntime& bullet, LightCollider2D* collider) {
     BulletResolvedTarget target;
     if (!bullet.IsFlying() || !targetResolver->TryResolveTarget(collider, target) ||
@@ -162,8 +167,10 @@ void BulletAreaDamageSystem::ResolveAreaHit(BulletRuntime& bullet, LightCollider
 
     BulletHitContext hit{target.HitObject, collider, target.HitObject->Transform().Position(),
                          HitDirection(bullet, *target.HitObject)};
-    if (ApplyHit(world, *hitSink, bullet, target, hit, true) && bullet.IsFlying() &&
-        RunHitEffects(world, bullet, hit))
+    const bool isAccepted = ApplyHit(world, *hitSink, bullet, target, hit, true);
+    if (bullet.IsFlying() && bullet.HasFlag(BulletFlags::CountsAsDirectWeaponHit))
+        hitSink->ApplyProjectileHitLifecycle(bullet, hit, world, !isAccepted);
+    if (isAccepted && bullet.IsFlying() && RunHitEffects(world, bullet, hit))
         RememberIfOnlyOnce(bullet, target.EntityId);
 }
 

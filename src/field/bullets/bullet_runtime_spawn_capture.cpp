@@ -41,12 +41,12 @@ BulletRuntimeSpawnCapture::~BulletRuntimeSpawnCapture() {
                                       std::move(ownInfo_.sourceID)};
 }
 
-BulletSpawnRequest BulletRuntimeSpawnCapture::ToRequest(BulletTemplateAsset* bulletTemplate) const {
+BulletSpawnRequest BulletRuntimeSpawnCapture::ToRequest(BulletTemplateAsset* bulletTemplate) {
     return {.Template = bulletTemplate,
             .Info = Info,
             .HitRules = HitRules,
             .RuntimeEffects = RuntimeEffects,
-            .HitEffectSpecs = HitEffectSpecs,
+            .HitEffectSpecs = &HitEffectSpecs,
             .RootScale = RootScale,
             .LavaSpawnEvents = LavaSpawnEvents};
 }
@@ -76,7 +76,7 @@ bool BulletRuntimeSpawnCaptureBuilder::TryBuild(BulletInfo* info, TowerBase* sou
 void BulletRuntimeSpawnCaptureBuilder::Release(BulletRuntimeSpawnCapture& capture) {
     capture.HitRules.clear();
     capture.RuntimeEffects.clear();
-    if (capture.HitEffectSpecs) std::exchange(capture.HitEffectSpecs, nullptr)->ReleaseCaptureOwnership();
+    capture.HitEffectSpecs.Release();
     capture.Info = nullptr;
     capture.ownInfo_ = {};
     capture.RootScale = {};

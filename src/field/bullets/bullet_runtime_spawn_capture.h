@@ -16,14 +16,14 @@ public:
     BulletInfo* Info = nullptr;
     std::vector<ProjectileHitRuleSpec> HitRules;
     std::vector<BulletEffectPtr> RuntimeEffects;
-    ProjectileEffectSpecWriter* HitEffectSpecs = nullptr;
+    ProjectileEffectSpecs HitEffectSpecs;
     Vector3 RootScale;
     std::int32_t SpawnKey = 0;
     LavaSpawnEventService* LavaSpawnEvents = nullptr;
 
     // A request with this capture's info, rules, effects, specs, root scale and lava service. It looks into
     // the capture, so add to that first.
-    BulletSpawnRequest ToRequest(BulletTemplateAsset* bulletTemplate) const;
+    BulletSpawnRequest ToRequest(BulletTemplateAsset* bulletTemplate);
 
 private:
     friend class BulletRuntimeSpawnCaptureBuilder;

@@ -146,20 +146,19 @@ void FillRefs(BulletRefs& refs, const BulletSpawnRequest& request, const BulletI
 }
 
 // The source's own specs take the place of those that building the shot has added anew.
-void InheritHitEffectSpecs(const BulletRuntime& source, ProjectileEffectSpecWriter*& writer) {
+void InheritHitEffectSpecs(const BulletRuntime& source, ProjectileEffectSpecs& specs) {
+    ProjectileEffectSpecWriter*& writer = specs.Slot();
     for (std::int32_t i = writer ? writer->Count() : 0; i-- > 0;)
         if (HasAny(writer->Specs()[static_cast<std::size_t>(i)].flags,
                    GameplayEffectSpecFlags::FromProjectile))
             writer->RemoveCaptureSpecAt(i);
-    if (source.HitEffectSpecs) {
-        for (const GameplayEffectSpec& spec : source.HitEffectSpecs->Specs()) {
-            if (const std::int32_t same = ProjectileStatusSpecRules::FindEquivalent(writer, spec); same >= 0)
-                writer->ReplaceCaptureSpec(same, spec);
-            else
-                ProjectileStatusSpecRules::AppendSpec(writer, spec);
-        }
+    for (const GameplayEffectSpec& spec : source.HitEffectSpecs.Specs()) {
+        if (const std::int32_t same = ProjectileStatusSpecRules::FindEquivalent(writer, spec); same >= 0)
+            writer->ReplaceCaptureSpec(same, spec);
+        else
+            ProjectileStatusSpecRules::AppendSpec(writer, spec);
     }
-    if (writer && writer->Count() == 0) std::exchange(writer, nullptr)->ReleaseCaptureOwnership();
+    if (writer && writer->Count() == 0) specs.Release();
 }
 
 void InheritEffects(BulletRuntime& source, const DerivedBulletRequest& derived,
@@ -239,9 +238,9 @@ void BulletRuntimeSpawnSystem::Initialize(BulletRuntime& bullet, const BulletSpa
         for (SceneObject* ignored : request.IgnoreTargetObjects)
             targetResolver->AddIgnoreTarget(bullet, ignored);
     }
-    if (request.HitEffectSpecs) {
-        request.HitEffectSpecs->TransferToProjectile();
-        bullet.HitEffectSpecs = request.HitEffectSpecs;
+    if (request.HitEffectSpecs && *request.HitEffectSpecs) {
+        bullet.HitEffectSpecs = std::move(*request.HitEffectSpecs);
+        bullet.HitEffectSpecs->TransferToProjectile();
     }
 }
 

@@ -1,7 +1,7 @@
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 
 #include "camp/camp_food_run_effect_controller.h"
-#include "combat/ability_system/definitions/projectile_effects.h"
+#include "combat/content/rules/projectile_status_specs.h"
 #include "combat/statuses/lava_spawn_event_service.h"
 #include "core/hooks/laser_performance_profiler.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
@@ -9,28 +9,12 @@
 #include "field/bullets/bullet_world_driver.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
-#include "skills/catalogue/skill_rocket_model.h"
 
 namespace game {
 namespace {
 
-struct ReleaseSpecs {
-    void operator()(ProjectileEffectSpecWriter* writer) const { writer->ReleaseCaptureOwnership(); }
-};
-// A caller's spec writer, from the start of a spawn call until a capture has it.
-using ExtraSpecs = std::unique_ptr<ProjectileEffectSpecWriter, ReleaseSpecs>;
-
 SceneObject* ResolveSourceObject(SceneObject* sourceObject, const TowerBase* sourceTower) {
     return sourceObject || !sourceTower ? sourceObject : sourceTower->GetSource();
-}
-
-void AppendExtraHitEffectSpecs(BulletRuntimeSpawnCapture& capture, ExtraSpecs extra) {
-    if (!extra) return;
-    if (!capture.HitEffectSpecs) {
-        capture.HitEffectSpecs = extra.release();
-        return;
-    }
-    for (const GameplayEffectSpec& spec : extra->Specs()) capture.HitEffectSpecs->Add(spec);
 }
 
 void AppendExtraRuntimeEffects(std::vector<BulletEffectPtr>& effects,
@@ -75,7 +59,7 @@ void ApplyOptions(const BulletRuntimeSpawnOptions& options, BulletSpawnRequest& 
     request.AdditionalFlags = options.AdditionalFlags;
 }
 
-bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, ExtraSpecs extraSpecs) {
+bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, const ProjectileEffectSpecs& extraSpecs) {
     if (!options.BulletObjectTemplate) return false;
     std::string whyNot;
     BulletTemplateAsset* kind = options.TemplateOverride ? options.TemplateOverride
@@ -92,7 +76,8 @@ bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, ExtraSpecs e
                                                options.UseProvidedBulletInfoDirectly, capture,
                                                options.SkipProjectileBuilding);
     if (options.LavaSpawnEvents) capture.LavaSpawnEvents = options.LavaSpawnEvents;
-    AppendExtraHitEffectSpecs(capture, std::move(extraSpecs));
+    for (const GameplayEffectSpec& spec : extraSpecs.Specs())
+        ProjectileStatusSpecRules::AppendSpec(capture.HitEffectSpecs.Slot(), spec);
     AppendExtraRuntimeEffects(capture.RuntimeEffects, options.ExtraRuntimeEffects);
     AppendExtraRuntimeEffects(capture.RuntimeEffects, {&options.ExtraRuntimeEffect, 1});
     AppendPlayerFoodRuntimeEffect(sourceObject, capture);
@@ -110,9 +95,9 @@ bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, ExtraSpecs e
     return true;
 }
 
-bool TrySpawnRuntime(const BulletRuntimeSpawnOptions& options, ExtraSpecs extraSpecs) {
+bool TrySpawnRuntime(const BulletRuntimeSpawnOptions& options, const ProjectileEffectSpecs& extraSpecs) {
     LaserPerformanceProfiler::RecordBulletRuntimeSpawnRequest();
-    const bool isSpawned = TrySpawnRuntimeOwned(options, std::move(extraSpecs));
+    const bool isSpawned = TrySpawnRuntimeOwned(options, extraSpecs);
     LaserPerformanceProfiler::RecordBulletRuntimeSpawnResult(isSpawned);
     return isSpawned;
 }
@@ -120,9 +105,7 @@ bool TrySpawnRuntime(const BulletRuntimeSpawnOptions& options, ExtraSpecs extraS
 // What both kinds of area request have in common.
 template <class Area>
 void ApplyArea(const Area& area, BulletRuntimeSpawnOptions& options) {
-    options.HasExtraHitRule = area.notifyExplosionKill;
-    options.ExtraHitRule = {.Type = ProjectileHitRuleType::ExplosionKillNotification,
-                            .SourceTower = options.SourceTower};
+    if (area.isExplosion) options.AdditionalFlags |= BulletFlags::Explosion;
     options.IgnoreTargetObject = area.ignoreTargetObject;
     options.OverrideDamageEachTargetOnlyOnce = area.damageEachTargetOnlyOnce.has_value();
     options.DamageEachTargetOnlyOnce = area.damageEachTargetOnlyOnce.value_or(false);
@@ -142,7 +125,7 @@ void ApplyArea(const Area& area, BulletRuntimeSpawnOptions& options) {
 }  // namespace
 
 bool BulletRuntimeSpawnUtility::Spawn(const BulletRuntimeSpawnOptions& options) {
-    return TrySpawnRuntime(options, ExtraSpecs(options.ExtraHitEffectSpecs));
+    return TrySpawnRuntime(options, options.ExtraHitEffectSpecs);
 }
 
 BulletRuntimeSpawnOptions BulletRuntimeSpawnUtility::BuildAreaOptions(
@@ -163,15 +146,12 @@ BulletRuntimeSpawnOptions BulletRuntimeSpawnUtility::BuildAreaOptions(
 }
 
 bool BulletRuntimeSpawnUtility::SpawnAreaBullet(const AreaBulletSpawn& area) {
-    ExtraSpecs extraSpecs(area.extraHitEffectSpecs);
     if (!area.objectTemplate) return false;
     SceneObject* sourceObject = ResolveSourceObject(area.sourceObject, area.sourceTower);
     BulletInfo copy;
     if (area.info && !area.useProvidedBulletInfoDirectly) copy = *area.info;
     BulletInfo& info = area.info && area.useProvidedBulletInfoDirectly ? *area.info : copy;
     if (!info.sourceObj) info.sourceObj = sourceObject;
-    if (area.applyRocketModelDamageBonus)
-        info.damage = Skill_RocketModel::GetModifiedExplosionDamage(info.damage, &info, sourceObject);
 
     BulletRuntimeSpawnOptions options =
         BuildAreaOptions(area.objectTemplate, &info, sourceObject, area.sourceTower, area.position,
@@ -184,12 +164,11 @@ bool BulletRuntimeSpawnUtility::SpawnAreaBullet(const AreaBulletSpawn& area) {
     options.CountsAsDirectWeaponHit = area.countsAsDirectWeaponHit;
     options.UseProvidedBulletInfoDirectly = true;
     options.SkipProjectileBuilding = area.skipProjectileBuilding;
-    return TrySpawnRuntime(options, std::move(extraSpecs));
+    return TrySpawnRuntime(options, area.extraHitEffectSpecs);
 }
 
 bool BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(BulletWorld* world, BulletRuntime* sourceBullet,
                                                            const RuntimeAreaSpawn& area) {
-    ExtraSpecs extraSpecs(area.extraHitEffectSpecs);
     if (!world || !sourceBullet || !area.objectTemplate) return false;
     const BulletWorld::InfoSnapshot info = world->RentBulletInfoSnapshot(*sourceBullet);
     info->standPoint = UnitStandPoint::Gun;
@@ -211,7 +190,7 @@ bool BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(BulletWorld* world, B
     options.UseProvidedBulletInfoDirectly = true;
     options.SkipProjectileBuilding = true;
     options.LavaSpawnEvents = sourceBullet->Refs.LavaSpawnEvents;
-    return TrySpawnRuntime(options, std::move(extraSpecs));
+    return TrySpawnRuntime(options, area.extraHitEffectSpecs);
 }
 
 }  // namespace game

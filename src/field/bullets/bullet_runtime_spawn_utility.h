@@ -22,7 +22,7 @@ struct BulletRuntimeSpawnOptions {
     bool OverrideTickInterval = false;
     Sprite* VisualSprite = nullptr;
     bool OverrideVisualSprite = false;
-    ProjectileEffectSpecWriter* ExtraHitEffectSpecs = nullptr;  // The spawn takes it over, whatever happens.
+    ProjectileEffectSpecs ExtraHitEffectSpecs;
     std::span<const BulletEffectPtr> ExtraRuntimeEffects;
     std::span<SceneObject* const> IgnoreTargetObjects;
     bool OverrideDamageEachTargetOnlyOnce = false;
@@ -58,19 +58,18 @@ struct AreaBulletSpawn {
     float tickInterval = 0;
     std::span<SceneObject* const> ignoreTargetObjects;
     std::optional<bool> damageEachTargetOnlyOnce;
-    bool applyRocketModelDamageBonus = false;
     SceneObject* ignoreTargetObject = nullptr;
     std::span<const BulletEffectPtr> extraRuntimeEffects;
     std::optional<Vector2> directionOverride;
     bool treatLifeExpiredAsFinalHit = false;
     bool countsAsDirectWeaponHit = false;
     SceneObject* targetObject = nullptr;
-    ProjectileEffectSpecWriter* extraHitEffectSpecs = nullptr;  // The spawn takes it over, whatever happens.
+    ProjectileEffectSpecs extraHitEffectSpecs;
     Sprite* visualSprite = nullptr;
     float scaleGrowthDuration = 0;
     float scaleGrowthMaxMultiplier = 1;
     bool useProvidedBulletInfoDirectly = false;
-    bool notifyExplosionKill = false;
+    bool isExplosion = false;
     bool skipProjectileBuilding = false;
     bool tracksToxicAcidPool = false;
     float spawnScaleDuration = 0;
@@ -83,7 +82,7 @@ struct RuntimeAreaSpawn {
     float scale = 1;
     float lifeSpan = 0;
     float tickInterval = 0;
-    ProjectileEffectSpecWriter* extraHitEffectSpecs = nullptr;  // The spawn takes it over, whatever happens.
+    ProjectileEffectSpecs extraHitEffectSpecs;
     std::int32_t damage = 0;
     DamageType damageType = DamageType::Normal;
     Sprite* visualSprite = nullptr;
@@ -92,7 +91,7 @@ struct RuntimeAreaSpawn {
     float scaleGrowthDuration = 0;
     float scaleGrowthMaxMultiplier = 1;
     bool isCritical = false;  // Shown as critical; `damage` holds the multiplier already.
-    bool notifyExplosionKill = false;
+    bool isExplosion = false;
     SceneObject* ignoreTargetObject = nullptr;
     BulletEffectPtr extraRuntimeEffect;
     float speed = 0;

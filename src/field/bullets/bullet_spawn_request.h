@@ -14,7 +14,7 @@ struct BulletSpawnRequest {
     const BulletInfo* Info = nullptr;  // Null is a default record.
     std::span<const ProjectileHitRuleSpec> HitRules;
     std::span<const BulletEffectPtr> RuntimeEffects;
-    ProjectileEffectSpecWriter* HitEffectSpecs = nullptr;  // Handed over to the bullet.
+    ProjectileEffectSpecs* HitEffectSpecs = nullptr;  // The bullet takes what is in them.
     // One of these two is needed.
     TowerBase* SourceTower = nullptr;
     SceneObject* SourceObject = nullptr;

@@ -19,9 +19,8 @@ const ProcessHook reset(ProcessStage::Reset, "BulletPreCollisionProcessors", [] 
 
 // The damage record lies below the bullets and can't name their world.
 const ProcessHook explode(ProcessStage::Reset, "BulletExplodeRequests", [] {
-    DamageInfo::explodeBullet = [](BulletWorld& world, BulletRuntime& bullet, SceneObject* target,
-                                   bool ifFinalBoom) {
-        world.RequestBulletExplode(&bullet, target, ifFinalBoom);
+    DamageInfo::explodeBullet = [](BulletWorld&, BulletRuntime& bullet, SceneObject*, bool ifFinalBoom) {
+        BulletWorld::RequestBulletExplode(&bullet, ifFinalBoom);
     };
 });
 
@@ -162,11 +161,9 @@ bool BulletWorld::RequestEnd(BulletRuntime* bullet) {
     return true;
 }
 
-void BulletWorld::RequestBulletExplode(BulletRuntime* bullet, SceneObject* targetObject, bool ifFinalBoom) {
-    if (!bullet || !bullet->Active || !ifFinalBoom) return;
-    bullet->Combat.FinalBoomTriggered = true;
-    MarkPendingEnd(*bullet, BulletEndReason::FinalHit, targetObject, targetObject,
-                   targetObject ? AtDepthOf(*bullet, *targetObject) : bullet->WorldPosition());
+void BulletWorld::RequestBulletExplode(BulletRuntime* bullet, bool ifFinalBoom) {
+    if (bullet && bullet->IsFlying() && bullet->Identity.Kind == BulletKind::Projectile && ifFinalBoom)
+        bullet->Combat.FinalBoomTriggered = true;
 }
 
 void BulletWorld::MarkPendingEnd(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject,

@@ -54,7 +54,9 @@ public:
     // ---- ending
     // False for a bullet that isn't active.
     bool RequestEnd(BulletRuntime* bullet);
-    void RequestBulletExplode(BulletRuntime* bullet, SceneObject* targetObject, bool ifFinalBoom);
+    // From within a hit: the shot goes no further, and what it does at a hit it still does. An area has no
+    // way to go, and stays for everybody else.
+    static void RequestBulletExplode(BulletRuntime* bullet, bool ifFinalBoom);
     // Runs the end's rules and effects now.
     void MarkPendingEnd(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject,
                         SceneObject* rawTargetObject, Vector3 endPosition);

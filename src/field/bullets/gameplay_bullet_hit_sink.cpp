@@ -5,6 +5,7 @@
 #include "engine/scene/world.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "field/bullets/bullet_world.h"
+#include "field/bullets/explosion.h"
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/bullets/staged_hit_rules.h"
 #include "field/enemies/enemy_base.h"
@@ -111,10 +112,8 @@ DamageInfo* GameplayBulletHitSink::TryApplyHit(BulletWorld& world, const BulletH
     if (result.Committed) AchievementEvents::TriggerBulletDamageDealt(result.ResolvedDamage);
     if (result.Killed) {
         ++bullet.Combat.KillCount;
-        // Explosions are known from pools and fogs by the names of their templates.
-        if (bullet.Identity.Kind == BulletKind::Area && bullet.Template &&
-            bullet.Template->AssetName().find("Explosion") != std::string::npos)
-            AchievementEvents::TriggerExplosionKillCount(bullet.Combat.KillCount);
+        if (bullet.HasFlag(BulletFlags::Explosion))
+            Explosion::ReportKill(bullet.Refs.SourceTower.Get(), enemy, bullet.Combat.KillCount);
     }
     return damageInfo;
 }

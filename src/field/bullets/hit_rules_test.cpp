@@ -370,6 +370,28 @@ TEST_F(HitRules, TheKillsOfAnExplosionReachTheGrenadeBesideItsTower) {
     EXPECT_EQ(Stat(*tower), attack + 2);
 }
 
+TEST_F(HitRules, AWaveSetsOffTheRulesOfTheFirstHitOnce) {
+    for (const float y : {0.0f, 0.5f, 1.0f}) Dummy({0, y});
+    BulletRuntime& wave = ShootWith({.Type = PyroExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30});
+    wave.Identity.Kind = BulletKind::Area;
+    wave.Identity.Flags |= BulletFlags::CountsAsDirectWeaponHit | BulletFlags::DamageEachTargetOnlyOnce;
+    wave.Collision.Radius = 3;
+    Run(0.5);
+    for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_EQ(Lost(*enemy), kDamage + 30);
+}
+
+TEST_F(HitRules, ABlackHoleStrikesWhomItCannotExecute) {
+    Dummy();
+    EnemyBase& hero = PutEnemy(*this, "B_SwordHero", kMark + Vector2{0, 1});
+    hero.Rb()->SetBodyType(LightBodyType::Static);
+    hero.FillHpTo(kHealth);
+    const std::int32_t health = hero.Hp();
+    WaitForHit(
+        ShootWith({.Type = BlackHoleMakerOnFinalHit, .Magnitude = 1.5f, .Duration = 1, .TickInterval = 1}));
+    EXPECT_EQ(EnemiesOnField(), std::vector{&hero});
+    EXPECT_EQ(health - hero.Hp(), kDamage);
+}
+
 TEST_F(HitRules, AWaveOfSpikesIsAsCriticalAsItsOwnersSpikes) {
     Gene({"P_CrystalSpike", "1,100"});
     const EnemyBase& enemy = Dummy();
@@ -401,7 +423,7 @@ TEST_F(HitRules, NoKindIsLeftOutOfTheTables) {
         // Above, each in a test of its own.
         FissionSplitOnFirstHit, ExplosiveRocketSplitOnFirstHit, AttractImpulseOnFirstHit,
         ExplosionKnockbackOnFirstHit, SheepTransform, BombSheepTransform, DamageOnSheep, GainManaOnSheepHit,
-        ExplosionKillNotification, SkillBondSpikeWave,
+        SkillBondSpikeWave,
         // Tested with its gene, whose charges it spends.
         BlightedManaSettlement};
     for (const StagedRow& row : StagedRows()) tried.insert(row.rule.Type);

@@ -7,7 +7,7 @@
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_sources.h"
 #include "field/bullets/bullet_world.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/bullets/projectile_bounce_runtime_utility.h"
 #include "field/entities/tower_base.h"
 #include "presentation/effects/area_sprite_variant_utility.h"
@@ -182,20 +182,14 @@ void LaserProjectileEffect::SpawnBounceExplosion(BulletRuntime& bullet, Vector2 
         std::max(1, DamageIntMath::RoundToDamageInt(0.01 * source * config.bounceExplosionDamagePercent)),
         1 + extras_.bounceExplosionDamageBonusPercent * 0.01f);
 
-    TowerBase* tower = extras_.sourceTower.Get();
     const BulletWorld::InfoSnapshot info = bulletWorld_->RentBulletInfoSnapshot(bullet);
     info->damage = source;
-    BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(
-        bulletWorld_, &bullet,
-        {.objectTemplate = extras_.assets->Explosion.Get(),
-         .position = {position, bullet.Visual.WorldZ},
-         .scale = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
-             config.bounceExplosionRadius, tower, info.get(),
-             ExplosionRadiusRuntimeUtility::MaxExplosionRadius),
-         .damage = ExplosionDamageRuntimeUtility::ResolveFinalDamage(damage, tower, info.get()),
-         .damageType = DamageType::Fire,
-         .damageEachTargetOnlyOnce = true,
-         .notifyExplosionKill = ExplosionKillRuntimeUtility::HasExplosionKillListener(tower)});
+    RuntimeAreaSpawn explosion =
+        Explosion::Make(extras_.sourceTower.Get(), info.get(), config.bounceExplosionRadius, damage).ToArea();
+    explosion.objectTemplate = extras_.assets->Explosion.Get();
+    explosion.position = {position, bullet.Visual.WorldZ};
+    explosion.damageEachTargetOnlyOnce = true;
+    BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(bulletWorld_, &bullet, explosion);
 }
 
 void LaserProjectileEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) {
@@ -247,6 +241,15 @@ std::shared_ptr<BloodLaserProjectileEffect> BloodLaserProjectileEffect::Rent(
     effect->pool_ = &pool;
     effect->beam_ = {std::move(boundsCache), trailTemplate, std::max(0, bounceCount), preserveChancePercent};
     return effect;
+}
+
+// Other beams make a trail of any template; this one's has to be one already.
+void BloodLaserProjectileEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& world) {
+    if (beam_.trailTemplate && !beam_.trailTemplate->TryGet<BulletTrailVisualProxy>()) {
+        GameLog::WarnOnce("[正式战斗] 血色激光预制体缺少 BulletTrailVisualProxy。");
+        beam_.trailTemplate = nullptr;
+    }
+    BeamProjectileEffect::OnSpawn(bullet, world);
 }
 
 BulletEffectPtr BloodLaserProjectileEffect::CreateDerivedEffect(BulletRuntime&, Vector2, Vector3,

@@ -113,6 +113,7 @@ public:
         Pool& pool, std::shared_ptr<SessionScreenBoundsCache> boundsCache, SceneObject* trailTemplate,
         std::int32_t bounceCount, float preserveChancePercent);
 
+    void OnSpawn(BulletRuntime& bullet, BulletWorld& world) override;
     void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) override;
     BulletEffectPtr CreateDerivedEffect(BulletRuntime&, Vector2, Vector3, std::int32_t,
                                         SceneObject*) override;

@@ -136,7 +136,9 @@ std::int32_t EnemyProjectileBounceRules::ConsumeRuntimeBounceBudget(BulletRuntim
 
 void EnemyProjectileBounceRules::ReduceSourceBulletDamage(const DamageInfo& damageInfo,
                                                           float reductionFraction) {
-    if (BulletRuntime* bullet = damageInfo.sourceRuntimeBullet)
+    BulletRuntime* bullet = damageInfo.sourceRuntimeBullet;
+    // An area is as strong as before for everybody else.
+    if (bullet && bullet->Identity.Kind == BulletKind::Projectile)
         bullet->Combat.Damage =
             DamageIntMath::Multiply(bullet->Combat.Damage, 1 - Clamp01(reductionFraction));
 }

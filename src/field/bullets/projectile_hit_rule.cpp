@@ -60,8 +60,7 @@ std::optional<ProjectileHitRuleStage> ProjectileHitRuleCollection::GetExecutionS
         case WoundOnHit: return Stage::Wound;
         case BlightedManaSettlement: return Stage::BlightedMana;
         case FinalDamageRange: return Stage::FinalDamage;
-        case RoundCriticalDamageGrowth:
-        case ExplosionKillNotification: return Stage::AfterDamage;
+        case RoundCriticalDamageGrowth: return Stage::AfterDamage;
 
         case PlagueFogOnFirstHit:
         case AcidPoolOnFirstHit:

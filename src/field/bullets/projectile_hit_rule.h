@@ -52,7 +52,6 @@ enum class ProjectileHitRuleType : std::uint8_t {
     BurstfrostExplosionOnFirstHit,
     SlowDownFogOnFirstHit,
     ExplosionAndWoundOnFirstHit,
-    ExplosionKillNotification,
     AttractImpulseOnFirstHit,
     VoidMatterExplosionOnFirstHit,
     PyroExplosionOnFirstHit,

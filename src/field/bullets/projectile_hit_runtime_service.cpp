@@ -12,7 +12,7 @@
 #include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_world.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/bullets/projectile_bounce_runtime_utility.h"
 #include "field/bullets/projectile_rule_math.h"
 #include "field/enemies/enemy_base.h"
@@ -22,7 +22,6 @@
 #include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/links/linked_projectile_runtime_state.h"
 #include "mechanics/weight/weight_manager.h"
-#include "skills/catalogue/skill_rocket_model.h"
 
 // Explosions, fogs and derived projectiles; projectile_hit_runtime_service_field.cpp has the rest.
 
@@ -32,8 +31,6 @@ namespace {
 using Rule = ProjectileHitRuleSpec;
 using RuleType = ProjectileHitRuleType;
 
-constexpr float kCapped = ExplosionRadiusRuntimeUtility::MaxExplosionRadius;
-constexpr float kUncapped = ExplosionRadiusRuntimeUtility::NoCap;
 constexpr float kFissionFanDegrees = 60;
 constexpr std::string_view kExplosion = LinkedTemplates::LinkedExplosionPrefab;
 constexpr std::string_view kSlowDownFog = LinkedTemplates::LinkedSlowDownFogPrefab;
@@ -100,25 +97,15 @@ Vector3 ProjectileHitRuntimeService::ResolveLinkedTargetCenteredPosition(const B
 }
 
 float ProjectileHitRuntimeService::FinalRadius(BulletRuntime& bullet, BulletWorld& world, TowerBase* tower,
-                                               float baseRadius, float cap) {
-    return ExplosionRadiusRuntimeUtility::ResolveFinalRadius(baseRadius, tower,
-                                                             world.RentBulletInfoSnapshot(bullet).get(), cap);
+                                               float baseRadius) {
+    return Explosion::ResolveRadius(tower, world.RentBulletInfoSnapshot(bullet).get(), baseRadius);
 }
 
-RuntimeAreaSpawn ProjectileHitRuntimeService::Explosion(BulletRuntime& bullet, BulletWorld& world,
-                                                        const Rule& rule, std::int32_t baseDamage,
-                                                        float radiusCap) {
-    TowerBase* tower = SourceTowerOf(bullet, rule);
-    const BulletWorld::InfoSnapshot info = world.RentBulletInfoSnapshot(bullet);
-    const ExplosionDamageResult result =
-        ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(baseDamage, tower, info.get());
-    return {.scale = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(rule.Magnitude, tower, info.get(),
-                                                                       radiusCap),
-            .damage = Skill_RocketModel::GetModifiedExplosionDamage(result.Damage, info.get(),
-                                                                    SourceObjectOf(bullet, tower)),
-            .damageType = DamageType::Fire,
-            .isCritical = result.IsCritical,
-            .notifyExplosionKill = ExplosionKillRuntimeUtility::HasExplosionKillListener(tower)};
+RuntimeAreaSpawn ProjectileHitRuntimeService::ExplosionOf(BulletRuntime& bullet, BulletWorld& world,
+                                                          const Rule& rule, std::int32_t baseDamage) {
+    return Explosion::Make(SourceTowerOf(bullet, rule), world.RentBulletInfoSnapshot(bullet).get(),
+                           rule.Magnitude, baseDamage)
+        .ToArea();
 }
 
 SceneObject* ProjectileHitRuntimeService::LoadTemplate(std::string_view path) {
@@ -137,9 +124,8 @@ void ProjectileHitRuntimeService::WarnUnlessGunIsGone(const BulletRuntime& bulle
     if (bullet.SourceObjectOrTower()) GameLog::Warn(warning);
 }
 
-// Also without a template it goes through the spawn call, which releases the area's specs.
 bool ProjectileHitRuntimeService::SpawnArea(const AreaKind& kind, BulletRuntime& bullet, BulletWorld& world,
-                                            RuntimeAreaSpawn area) {
+                                            RuntimeAreaSpawn& area) {
     area.objectTemplate = RequireTemplate(kind.path, kind.missingWarning);
     const bool isSpawned = BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, area);
     if (!isSpawned && area.objectTemplate) WarnUnlessGunIsGone(bullet, kind.failureWarning);
@@ -150,7 +136,7 @@ void ProjectileHitRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime& bullet
                                                            BulletWorld& world, const Rule& rule) {
     TowerBase* tower = rule.SourceTower.Get();
     RuntimeAreaSpawn fog{.position = ResolveLinkedTargetCenteredPosition(bullet, hit),
-                         .scale = FinalRadius(bullet, world, tower, rule.Magnitude, kUncapped)};
+                         .scale = FinalRadius(bullet, world, tower, rule.Magnitude)};
     if (rule.ProjectileStatuses)
         rule.ProjectileStatuses->TryAppendProjectilePoison(fog.extraHitEffectSpecs, tower, nullptr,
                                                            rule.Value);
@@ -163,7 +149,7 @@ void ProjectileHitRuntimeService::SpawnLinkedSlowDownFogArea(BulletRuntime& bull
                                                              const Rule& rule) {
     TowerBase* tower = rule.SourceTower.Get();
     RuntimeAreaSpawn fog{.position = ResolveLinkedFirstHitPosition(bullet, hit),
-                         .scale = FinalRadius(bullet, world, tower, rule.Magnitude, kUncapped)};
+                         .scale = FinalRadius(bullet, world, tower, rule.Magnitude)};
     if (rule.ProjectileStatuses)
         rule.ProjectileStatuses->TryAppendProjectileSlowDown(
             fog.extraHitEffectSpecs, tower, SourceObjectOf(bullet, tower), rule.Value, rule.Duration);
@@ -174,8 +160,7 @@ void ProjectileHitRuntimeService::SpawnDirectTowerFrozenFogArea(BulletRuntime& b
                                                                 const BulletHitContext& hit,
                                                                 BulletWorld& world, const Rule& rule) {
     TowerBase* tower = SourceTowerOf(bullet, rule);
-    RuntimeAreaSpawn fog = Explosion(bullet, world, rule, rule.Value,
-                                     rule.Type == RuleType::FrozenFogOnKill ? kCapped : kUncapped);
+    RuntimeAreaSpawn fog = ExplosionOf(bullet, world, rule, rule.Value);
     fog.position = ResolveLinkedFirstHitPosition(bullet, hit);
     fog.damageType = DamageType::Ice;
     if (rule.ProjectileStatuses)
@@ -186,7 +171,7 @@ void ProjectileHitRuntimeService::SpawnDirectTowerFrozenFogArea(BulletRuntime& b
 
 void ProjectileHitRuntimeService::SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit,
                                                            BulletWorld& world, const Rule& rule) {
-    RuntimeAreaSpawn explosion = Explosion(bullet, world, rule, rule.Value, kCapped);
+    RuntimeAreaSpawn explosion = ExplosionOf(bullet, world, rule, rule.Value);
     explosion.position = rule.Type == RuleType::VoidMatterExplosionOnFirstHit
                              ? ResolveLinkedTargetCenteredPosition(bullet, hit)
                              : ResolveLinkedFirstHitPosition(bullet, hit);
@@ -225,7 +210,7 @@ void ProjectileHitRuntimeService::SpawnDirectCoinExplosionArea(BulletRuntime& bu
 void ProjectileHitRuntimeService::SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet,
                                                                        const BulletHitContext& hit,
                                                                        BulletWorld& world, const Rule& rule) {
-    RuntimeAreaSpawn explosion = Explosion(bullet, world, rule, rule.Value, kCapped);
+    RuntimeAreaSpawn explosion = ExplosionOf(bullet, world, rule, rule.Value);
     explosion.position = ResolveLinkedFirstHitPosition(bullet, hit);
     SpawnArea({LinkedTemplates::BlastCrystalExplosionPrefab, "未找到爆能晶枪爆炸子弹资源",
                "爆能晶枪爆炸未能执行！"},
@@ -236,11 +221,9 @@ void ProjectileHitRuntimeService::SpawnLinkedExplosionAndWoundArea(BulletRuntime
                                                                    const BulletHitContext& hit,
                                                                    BulletWorld& world, const Rule& rule) {
     TowerBase* tower = SourceTowerOf(bullet, rule);
-    RuntimeAreaSpawn explosion =
-        Explosion(bullet, world, rule,
-                  DamageIntMath::Multiply(bullet.Combat.Damage, rule.SecondaryMagnitude / 100), kCapped);
+    RuntimeAreaSpawn explosion = ExplosionOf(
+        bullet, world, rule, DamageIntMath::Multiply(bullet.Combat.Damage, rule.SecondaryMagnitude / 100));
     explosion.position = ResolveLinkedFirstHitPosition(bullet, hit);
-    explosion.notifyExplosionKill = false;
     if (rule.ProjectileStatuses)
         rule.ProjectileStatuses->TryAppendProjectileWound(explosion.extraHitEffectSpecs, tower,
                                                           SourceObjectOf(bullet, tower), rule.Value);
@@ -260,7 +243,7 @@ void ProjectileHitRuntimeService::SpawnDirectBlastPiercerExplosionArea(BulletRun
     const std::int32_t damage = RoundToInt(rule.Duration * (rule.SecondaryMagnitude * pierced * 0.01f + 1) *
                                            static_cast<float>(damageInfo.damage) * 0.01f);
     if (damage < 1) return;
-    RuntimeAreaSpawn explosion = Explosion(bullet, *world, rule, damage, kCapped);
+    RuntimeAreaSpawn explosion = ExplosionOf(bullet, *world, rule, damage);
     explosion.position = {
         (IsNearZero(damageInfo.hitPosition) ? enemy.Transform().Position() : damageInfo.hitPosition).XY(),
         bullet.Visual.WorldZ};
@@ -347,19 +330,13 @@ void ProjectileHitRuntimeService::SpawnDeferredBurstRedArrowExplosion(
     const DeferredBurstRedArrowExplosion& explosion) {
     SceneObject* objectTemplate = RequireTemplate(kWoundExplosion, "未找到爆裂红箭范围子弹资源");
     if (!objectTemplate) return;
-    BulletInfo info{.standPoint = UnitStandPoint::Gun,
-                    .damage = Skill_RocketModel::GetModifiedExplosionDamage(explosion.BaseDamage, nullptr,
-                                                                            explosion.SourceObject.Get()),
-                    .sourceID = explosion.SourceId,
-                    .sourceObj = explosion.SourceObject,
-                    .damageType = DamageType::Fire};
-    AreaBulletSpawn area{.objectTemplate = objectTemplate,
-                         .info = &info,
-                         .sourceObject = explosion.SourceObject.Get(),
-                         .sourceTower = explosion.SourceTower.Get(),
-                         .position = explosion.Position,
-                         .scale = explosion.Radius,
-                         .useProvidedBulletInfoDirectly = true};
+    BulletInfo info{.sourceID = explosion.SourceId};
+    AreaBulletSpawn area =
+        Explosion::Make(explosion.SourceTower.Get(), nullptr, explosion.Radius, explosion.BaseDamage)
+            .ToArea(info);
+    area.objectTemplate = objectTemplate;
+    area.sourceObject = explosion.SourceObject.Get();
+    area.position = explosion.Position;
     if (explosion.ProjectileStatuses)
         explosion.ProjectileStatuses->TryAppendProjectileWound(area.extraHitEffectSpecs, area.sourceTower,
                                                                area.sourceObject, explosion.WoundStack);

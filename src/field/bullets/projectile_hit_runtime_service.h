@@ -102,18 +102,16 @@ private:
 
     static TowerBase* SourceTowerOf(const BulletRuntime& bullet, const ProjectileHitRuleSpec& rule);
     static SceneObject* SourceObjectOf(const BulletRuntime& bullet, const TowerBase* tower);
-    static float FinalRadius(BulletRuntime& bullet, BulletWorld& world, TowerBase* tower, float baseRadius,
-                             float cap);
-    // An area with the final radius and damage of the tower's explosions.
-    static RuntimeAreaSpawn Explosion(BulletRuntime& bullet, BulletWorld& world,
-                                      const ProjectileHitRuleSpec& rule, std::int32_t baseDamage,
-                                      float radiusCap);
+    static float FinalRadius(BulletRuntime& bullet, BulletWorld& world, TowerBase* tower, float baseRadius);
+    // Of the rule's radius.
+    static RuntimeAreaSpawn ExplosionOf(BulletRuntime& bullet, BulletWorld& world,
+                                        const ProjectileHitRuleSpec& rule, std::int32_t baseDamage);
 
     SceneObject* LoadTemplate(std::string_view path);
     // Null, and a warning once, when it is missing.
     SceneObject* RequireTemplate(std::string_view path, std::string_view missingWarning);
     static void WarnUnlessGunIsGone(const BulletRuntime& bullet, std::string_view warning);
-    bool SpawnArea(const AreaKind& kind, BulletRuntime& bullet, BulletWorld& world, RuntimeAreaSpawn area);
+    bool SpawnArea(const AreaKind& kind, BulletRuntime& bullet, BulletWorld& world, RuntimeAreaSpawn& area);
     void SpawnDeferredBurstRedArrowExplosion(const DeferredBurstRedArrowExplosion& explosion);
     void SpawnDirectBlackHolePair(BulletRuntime& bullet, BulletWorld& world, Vector3 position,
                                   const ProjectileHitRuleSpec& rule, const BlackHoleCore& core);

@@ -12,7 +12,6 @@
 #include "field/bullets/bullet_runtime_effects.h"
 #include "field/bullets/bullet_sources.h"
 #include "field/bullets/bullet_world.h"
-#include "field/bullets/explosion_runtime_utility.h"
 #include "field/bullets/projectile_hit_runtime_service.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
@@ -65,16 +64,15 @@ void ProjectileHitRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime& bul
         if (auto* movement = enemy.MovementController())
             movement->ApplyAttract(center.XY(), rule.SecondaryMagnitude, kPullSeconds);
     });
-    SpawnArea({kBlackHoleArea, "未找到链接黑洞子弹资源", "链接聚集黑洞未能执行！"}, bullet, world,
-              {.position = center, .scale = rule.Magnitude, .lifeSpan = kPullSeconds});
+    RuntimeAreaSpawn hole{.position = center, .scale = rule.Magnitude, .lifeSpan = kPullSeconds};
+    SpawnArea({kBlackHoleArea, "未找到链接黑洞子弹资源", "链接聚集黑洞未能执行！"}, bullet, world, hole);
 }
 
 void ProjectileHitRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet,
                                                                        const BulletHitContext& hit,
                                                                        BulletWorld& world, const Rule& rule) {
     const Vector2 center = ResolveLinkedTargetCenteredPosition(bullet, hit).XY();
-    const float radius = FinalRadius(bullet, world, rule.SourceTower.Get(), rule.Magnitude,
-                                     ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
+    const float radius = FinalRadius(bullet, world, rule.SourceTower.Get(), rule.Magnitude);
     ForEachEnemyInCircle(world, center, radius, kEnemies, [&](EnemyBase& enemy) {
         // In the plane: with the depth, the enemy at the very centre would be pushed nowhere.
         Vector2 direction = (enemy.Transform().Position().XY() - center).Normalized();
@@ -106,18 +104,17 @@ void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bul
 
     TowerBase* tower = rule.SourceTower.Get();
     SceneObject* source = tower ? &tower->Object() : nullptr;
-    const RuntimeAreaSpawn cloud{
-        .objectTemplate = fog, .position = AtDepthOf(bullet, enemy->Object()), .scale = rule.Magnitude};
+    const Vector3 position = AtDepthOf(bullet, enemy->Object());
     bool hasSpread = false;
     if (poison >= 1) {
-        RuntimeAreaSpawn area = cloud;
+        RuntimeAreaSpawn area{.objectTemplate = fog, .position = position, .scale = rule.Magnitude};
         if (rule.ProjectileStatuses)
             rule.ProjectileStatuses->TryAppendProjectilePoison(area.extraHitEffectSpecs, tower, source,
                                                                poison);
         hasSpread |= BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, area);
     }
     if (wounds >= 1) {
-        RuntimeAreaSpawn area = cloud;
+        RuntimeAreaSpawn area{.objectTemplate = fog, .position = position, .scale = rule.Magnitude};
         area.ignoreTargetObject = &enemy->Object();
         if (rule.ProjectileStatuses)
             rule.ProjectileStatuses->TryAppendProjectileWound(area.extraHitEffectSpecs, tower, source,
@@ -125,7 +122,7 @@ void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bul
         hasSpread |= BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, area);
     }
     if (hasSpread)
-        SpawnDirectTowerContagionLightning(world, *enemy, cloud.position, rule.Magnitude, isGore);
+        SpawnDirectTowerContagionLightning(world, *enemy, position, rule.Magnitude, isGore);
     else
         WarnUnlessGunIsGone(bullet, "毒层传播范围子弹未能执行！");
 }
@@ -243,7 +240,8 @@ void ProjectileHitRuntimeService::SpawnDirectBlackHolePair(BulletRuntime& bullet
                                                         .driftSpeed = kBlackHoleDriftSpeed,
                                                         .fallbackRotateSpeed = core.fallbackRotateSpeed,
                                                         .enemyLayerMask = kEnemies,
-                                                        .executeOnSpawn = core.executeOnSpawn});
+                                                        .executeOnSpawn = core.executeOnSpawn,
+                                                        .strikeDamage = std::max(0, bullet.Combat.Damage)});
     const bool hasCore =
         BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet,
                                                               {.objectTemplate = coreTemplate,

@@ -68,11 +68,11 @@ void ProjectileRuntimeService::BuildSpawnCapture(TowerBase* tower, BulletRuntime
         GameplayEvent event{.type = GameplayEventType::ProjectileBuilding,
                             .source = entity,
                             .target = entity,
-                            .projectileEffects = capture.HitEffectSpecs,
+                            .projectileEffects = capture.HitEffectSpecs.Slot(),
                             .projectileRules = &rules,
                             .projectileModifiers = &shot};
         // A listener may have rented the writer; the capture must get it even if a later one fails.
-        const ScopeExit takeSpecs([&] { capture.HitEffectSpecs = event.projectileEffects; });
+        const ScopeExit takeSpecs([&] { capture.HitEffectSpecs.Slot() = event.projectileEffects; });
         abilitySystem->DispatchMutableEvent(event);
         capture.RootScale = shot.RootScale();
     }
@@ -164,8 +164,8 @@ void ProjectileRuntimeService::ApplyPostCriticalHitEffectSpecs(BulletRuntime& bu
 
 void ProjectileRuntimeService::ApplySpecs(BulletRuntime& bullet, SceneObject* target, bool isAfterRoll,
                                           bool isCritical) {
-    const ProjectileEffectSpecWriter* specs = bullet.HitEffectSpecs;
-    if (!specs || specs->Count() == 0 || !target || !IsUsable()) return;
+    const ProjectileEffectSpecs& specs = bullet.HitEffectSpecs;
+    if (specs.Specs().empty() || !target || !IsUsable()) return;
     const EntityHandle entity = entityMap_.GetEntity(target);
     if (!entity.IsValid()) return;
     GameplayEffectSpecResolveContext context;

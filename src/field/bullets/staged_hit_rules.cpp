@@ -10,7 +10,6 @@
 #include "combat/statuses/wound_runtime_service.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
-#include "field/bullets/explosion_runtime_utility.h"
 #include "field/bullets/gameplay_bullet_hit_sink.h"
 #include "field/bullets/projectile_rule_math.h"
 #include "field/bullets/projectile_runtime_service.h"
@@ -287,9 +286,7 @@ void StagedHitRules::ApplyLifeStealRules() {
 void StagedHitRules::ApplyAfterDamageRules() {
     ForEachRule(bullet_, Stage::AfterDamage, [&](const Rule& rule) {
         TowerBase* tower = rule.SourceTower.Get();
-        if (rule.Type == ExplosionKillNotification && enemy_.Hp() < 1)
-            ExplosionKillRuntimeUtility::NotifyExplosionKill(tower, &enemy_);
-        else if (rule.Type == RoundCriticalDamageGrowth && hit_.isCrit && tower)
+        if (rule.Type == RoundCriticalDamageGrowth && hit_.isCrit && tower)
             services_.AttributeRuntime()->ApplyRoundCriticalDamageGrowth(tower, rule.Source.entity,
                                                                          rule.Magnitude);
     });

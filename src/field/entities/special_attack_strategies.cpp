@@ -1,6 +1,5 @@
 #include "field/entities/special_attack_strategies.h"
 
-#include "combat/ability_system/definitions/projectile_effects.h"
 #include "combat/statuses/projectile_status_service.h"
 #include "core/logging/game_log.h"
 #include "field/bullets/bullet_effect_manager.h"
@@ -60,10 +59,7 @@ void ForceWaveAttackSolver::ExecuteAttack() {
         tower_->ProjectileStatuses()->TryAppendProjectileFrozen(wave.extraHitEffectSpecs, tower_.Get(),
                                                                 &tower_->Object(), freezeDuration_,
                                                                 kWaveFreezeMassFactor, false);
-        if (!IsCurrent()) {
-            if (wave.extraHitEffectSpecs) wave.extraHitEffectSpecs->ReleaseCaptureOwnership();
-            return;
-        }
+        if (!IsCurrent()) return;
     }
     wave.objectTemplate = bulletPrefab_.Get();
     wave.info = &reusableBulletInfo_;

@@ -7,7 +7,7 @@
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
 #include "engine/scene/world.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -268,24 +268,14 @@ private:
     void TryExplode(const Node& from, Vector2 point, std::int32_t damage) const {
         if (!explosionTemplate_ || !from.Tower || !Random::Shared().Chance(100 * rule_.explosionChance))
             return;
-        BulletInfo info;
-        info.damage = PercentOf(static_cast<float>(damage), rule_.explosionDamagePercent);
-        if (info.damage == 0) return;
-        info.sourceID = rule_.contentId;
-        info.standPoint = from.Tower->StandPoint();
-        info.sourceObj = &from.Tower->Object();
-        info.damageType = DamageType::Fire;
-        info.CriHitDamage = 1;
-        AreaBulletSpawn explosion;
+        const std::int32_t share = PercentOf(static_cast<float>(damage), rule_.explosionDamagePercent);
+        if (share == 0) return;
+        BulletInfo info{.sourceID = rule_.contentId};
+        AreaBulletSpawn explosion =
+            Explosion::Make(from.Tower.Get(), nullptr, rule_.explosionRadius, share).ToArea(info);
         explosion.objectTemplate = explosionTemplate_.Get();
-        explosion.info = &info;
-        explosion.sourceObject = &from.Tower->Object();
         explosion.position = Vector3(point);
-        explosion.scale = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
-            std::max(0.0f, rule_.explosionRadius), from.Tower.Get(), &info,
-            ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
-        explosion.applyRocketModelDamageBonus = true;
-        BulletExplosionEffectUtility::SpawnExplosionBullet(explosion);
+        BulletRuntimeSpawnUtility::SpawnAreaBullet(explosion);
     }
 
     Ref<GeneBase> gene_;

@@ -306,9 +306,8 @@ protected:
         BulletRuntimeSpawnCapture shot;
         BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, gun.Get(), nullptr, nullptr, true, shot);
         Carried carried;
-        if (shot.HitEffectSpecs)
-            for (const GameplayEffectSpec& spec : shot.HitEffectSpecs->Specs())
-                carried.push_back(DescribeStatus(spec, Services().StatusRuntime()->Definitions()));
+        for (const GameplayEffectSpec& spec : shot.HitEffectSpecs.Specs())
+            carried.push_back(DescribeStatus(spec, Services().StatusRuntime()->Definitions()));
         for (const ProjectileHitRuleSpec& r : shot.HitRules)
             carried.push_back(Rule(r.Type,
                                    {r.Magnitude, r.Value, r.Requirement, r.Count, r.Duration, r.TickInterval,

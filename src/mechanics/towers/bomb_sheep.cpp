@@ -4,10 +4,8 @@
 #include "catalog/damage/damage_int_math.h"
 #include "engine/base/random.h"
 #include "engine/base/scratch_list.h"
-#include "field/bullets/bullet_info.h"
 #include "field/bullets/bullet_runtime.h"
-#include "field/bullets/bullet_runtime_spawn_utility.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/physics2d/light_collider.h"
@@ -19,7 +17,6 @@
 namespace game {
 namespace {
 
-constexpr float kLargestRadius = 10;
 constexpr const char* kDefaultSourceId = "BombSheep";
 constexpr const char* kExplosionTemplate = "Bullet/Bullet_Explosion";
 
@@ -114,18 +111,6 @@ float BombSheepInfectionService::Resolve(const TowerBase* tower, float baseChanc
 
 // ---- the explosion
 
-void BombSheepExplosionService::PrepareBombSheepBulletInfo(BulletInfo& info, SceneObject* source,
-                                                           const BombSheepSnapshot& snapshot) {
-    info = {};
-    info.standPoint = UnitStandPoint::Gun;
-    info.damage = snapshot.Damage;
-    info.sourceID = snapshot.SourceId.empty() ? kDefaultSourceId : snapshot.SourceId;
-    info.sourceObj = source;
-    info.CriHitDamage = 1;
-    info.damageType = snapshot.DamageType;
-    info.PenetrationNum = -1;
-}
-
 void BombSheepExplosionService::Infect(Vector2 center, float radius, const BombSheepSnapshot& snapshot,
                                        const std::function<void(EnemyBase*)>& onTransformed,
                                        std::vector<SceneObject*>& infected) {
@@ -156,30 +141,26 @@ void BombSheepExplosionService::Infect(Vector2 center, float radius, const BombS
 void BombSheepExplosionService::ExplodeAndInfect(SceneObject* fallbackSource, Vector3 position,
                                                  const BombSheepSnapshot& snapshot) {
     if (!runtime_.IsActive()) return;
-    const float radius = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
-        snapshot.Radius, snapshot.SourceTower(), nullptr, kLargestRadius);
+    const Explosion explosion =
+        Explosion::Make(snapshot.SourceTower(), nullptr, snapshot.Radius, snapshot.Damage);
     ScratchList<SceneObject*> infected;
     const auto sparing = std::make_shared<SpareNewSheepEffect>();
     if (snapshot.InfectChance > 0)
         Infect(
-            position.XY(), radius, snapshot, [sparing](EnemyBase* sheep) { sparing->Spare(sheep); },
+            position.XY(), explosion.radius, snapshot, [sparing](EnemyBase* sheep) { sparing->Spare(sheep); },
             *infected);
     const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath(kExplosionTemplate);
     if (!runtime_.IsActive() || !model) return;
 
-    BulletInfo info;
-    AreaBulletSpawn blast;
+    BulletInfo info{.sourceID = snapshot.SourceId.empty() ? kDefaultSourceId : snapshot.SourceId};
+    AreaBulletSpawn blast = explosion.ToArea(info);
+    info.damageType = snapshot.DamageType;
+    if (!blast.sourceObject) blast.sourceObject = fallbackSource;
     blast.objectTemplate = model.Get();
-    blast.info = &info;
-    blast.sourceTower = snapshot.SourceTower();
-    blast.sourceObject = blast.sourceTower ? &blast.sourceTower->Object() : fallbackSource;
     blast.position = position;
-    blast.scale = radius;
     blast.ignoreTargetObjects = *infected;
     const BulletEffectPtr effects[] = {sparing};
     blast.extraRuntimeEffects = effects;
-    blast.applyRocketModelDamageBonus = blast.useProvidedBulletInfoDirectly = true;
-    PrepareBombSheepBulletInfo(info, blast.sourceObject, snapshot);
     BulletRuntimeSpawnUtility::SpawnAreaBullet(blast);
 }
 

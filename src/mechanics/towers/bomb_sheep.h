@@ -11,7 +11,6 @@ namespace game {
 
 class EnemyBase;
 class SheepRuntimeService;
-struct BulletInfo;
 struct ProjectileHitRuleSpec;
 
 // How a bomb sheep explodes. The default one is no bomb.
@@ -75,8 +74,6 @@ public:
 
     // Those whom it infects are spared the blast.
     void ExplodeAndInfect(SceneObject* fallbackSource, Vector3 position, const BombSheepSnapshot& snapshot);
-    static void PrepareBombSheepBulletInfo(BulletInfo& info, SceneObject* source,
-                                           const BombSheepSnapshot& snapshot);
 
 private:
     void Infect(Vector2 center, float radius, const BombSheepSnapshot& snapshot,

@@ -12,7 +12,7 @@
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/towers/guard_runtime_binding.h"
@@ -303,22 +303,12 @@ void Service::SpawnGuardMarkedExplosion(TowerBase& tower, const GuardProjectileS
                                         Vector3 position) const {
     BulletInfo shot = tower.GetBulletInfo();
     const float share = snapshot.Secondary / 100 * (1 + snapshot.TagMagnitude / 100);
-    const ExplosionDamageResult result = ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(
-        std::max(1, DamageIntMath::Multiply(shot.damage, share)), &tower, &shot);
-    AreaBulletSpawn blast;
-    blast.scale = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
-        snapshot.Primary, &tower, &shot, ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
-    shot.damage = result.Damage;
-    result.ApplyCriticalStateTo(&shot);
-    shot.damageType = DamageType::Fire;
-    shot.standPoint = UnitStandPoint::Gun;
-    shot.speed = 0;
+    const std::int32_t damage = std::max(1, DamageIntMath::Multiply(shot.damage, share));
+    AreaBulletSpawn blast = Explosion::Make(&tower, &shot, snapshot.Primary, damage).ToArea(shot);
     blast.objectTemplate = runtime_.ProjectileState().ExplosionTemplate.Get();
-    blast.info = &shot;
-    blast.sourceObject = &tower.Object();
     blast.position = position;
     blast.skipProjectileBuilding = true;
-    BulletExplosionEffectUtility::SpawnExplosionBullet(blast);
+    BulletRuntimeSpawnUtility::SpawnAreaBullet(blast);
 }
 
 void Service::ApplyGuardProjectileHit(TowerBase* tower, EntityHandle entity, BulletRuntime& bullet,

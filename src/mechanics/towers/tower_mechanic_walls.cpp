@@ -16,7 +16,7 @@
 #include "field/bullets/bullet_collision_relays.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/enemies/enemy_base.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/towers/tower_mechanic_runtime_binding.h"
@@ -129,9 +129,7 @@ void Binding::TriggerWoundArea() {
     const float baseRadius = Config.wallMechanic.areaRadius + tagMagnitude_;
     const std::int32_t stacks = SaturatingAddPositive(Config.wallMechanic.areaStack, RoundedSecondaryTag());
     BulletInfo info = PrepareWallBulletInfo(0, DamageType::Normal);
-    using Radius = ExplosionRadiusRuntimeUtility;
-    AreaBulletSpawn area = PrepareWallArea(
-        info, Radius::ResolveFinalRadius(baseRadius, Tower.Get(), &info, Radius::MaxExplosionRadius));
+    AreaBulletSpawn area = PrepareWallArea(info, Explosion::ResolveRadius(Tower.Get(), &info, baseRadius));
     Services().ProjectileStatuses()->TryAppendProjectileWound(area.extraHitEffectSpecs, Tower.Get(),
                                                               OwnerObject.Get(), stacks);
     if (!BulletRuntimeSpawnUtility::SpawnAreaBullet(area)) ApplyWoundAreaDirect(area.scale, stacks);

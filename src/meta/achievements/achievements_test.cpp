@@ -4,7 +4,7 @@
 #include "economy/currency_manager.h"
 #include "engine/content/assets.h"
 #include "engine/render/sprite.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievement_events.h"
 #include "meta/achievement_panel.h"
@@ -55,12 +55,13 @@ TEST_F(Achievements, DeedsInAFightCountFromTheirNumberOn) {
         Services().FrozenEffects()->TryApply(one, &wall, &wall.Object(), 3, 2, false, applied);
     BulletInfo blast{
         .standPoint = UnitStandPoint::Gun, .damage = 1500, .sourceObj = &wall.Object(), .PenetrationNum = -1};
-    BulletExplosionEffectUtility::SpawnExplosionBullet(
+    BulletRuntimeSpawnUtility::SpawnAreaBullet(
         {.objectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
          .info = &blast,
          .sourceObject = &wall.Object(),
          .position = {5.7f, 0.6f, 0},
-         .scale = 3});
+         .scale = 3,
+         .isExplosion = true});
     Run(1.5);
     EXPECT_THAT(AchievementSaveManager::GetCompletedAchievements(),
                 UnorderedElementsAre("HighArmor999", "HighPoison200", "FreezeMany30", "ExplosionKills15",

@@ -11,7 +11,7 @@
 #include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
 #include "engine/content/assets.h"
-#include "field/bullets/explosion_runtime_utility.h"
+#include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "meta/achievements/achievement_database.h"
@@ -94,12 +94,13 @@ protected:
         SceneObject& source = Plain().Object();
         BulletInfo blast{
             .standPoint = UnitStandPoint::Gun, .damage = damage, .sourceObj = &source, .PenetrationNum = -1};
-        BulletExplosionEffectUtility::SpawnExplosionBullet(
+        BulletRuntimeSpawnUtility::SpawnAreaBullet(
             {.objectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
              .info = &blast,
              .sourceObject = &source,
              .position = place,
-             .scale = 3});
+             .scale = 3,
+             .isExplosion = true});
         Run(1.5);
     }
 

@@ -5,6 +5,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/storage_box_controller.h"
 #include "engine/base/random.h"
+#include "field/bullets/explosion.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/connector_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
@@ -49,15 +50,18 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
 
     std::vector<Ref<EnemyBase>> explosionTargets;
     if (SpawnManager* spawns = SpawnManager::TryGetExisting())
-        spawns->GetEnemiesInRange(UnitStandPoint::Monster, center, std::max(0.0f, radius), explosionTargets);
+        spawns->GetEnemiesInRange(UnitStandPoint::Monster, center,
+                                  Explosion::ResolveRadius(nullptr, nullptr, radius), explosionTargets);
+    std::int32_t kills = 0;
     for (const Ref<EnemyBase>& enemy : explosionTargets) {
         if (!enemy || enemy->IsDead()) continue;
         DamageInfo hit = blast;
         hit.targetObj = &enemy->Object();
         hit.hitPosition = enemy->Transform().Position();
         hit.dir = (hit.hitPosition - center).XY().Normalized();
-        if (HostDamageCommit::BeforeDamage(enemy.Get(), hit))
-            HostDamageCommit::CommitDamage(enemy.Get(), hit);
+        if (HostDamageCommit::BeforeDamage(enemy.Get(), hit) &&
+            HostDamageCommit::CommitDamage(enemy.Get(), hit).Killed)
+            Explosion::ReportKill(nullptr, enemy.Get(), ++kills);
     }
     PlayBounce();
 }

@@ -8,7 +8,7 @@
 #include "engine/content/instantiate.h"
 #include "engine/tween/tween.h"
 #include "field/bullets/bullet_collision_relays.h"
-#include "field/bullets/bullet_runtime_spawn_utility.h"
+#include "field/bullets/explosion.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/area_sprite_variant_utility.h"
@@ -19,6 +19,7 @@
 #include "skills/catalogue/skill_kit.h"
 #include "skills/companions/compound_eye_temporary_view.h"
 #include "skills/companions/thrown_bomb.h"
+#include "skills/new_meta_skill_runtime.h"
 
 #include <numbers>
 
@@ -109,7 +110,8 @@ private:
         pool.position = position;
         pool.scale = 1 + std::max(0.0f, Skill_SpongePad::GlobalAcidAreaBonus);
         pool.lifeSpan = BondEffects::ResolveAcidFloodDuration(kPoolSeconds);
-        pool.tickInterval = kTickSeconds;
+        pool.tickInterval = NewMetaSkillRuntime::ModifyAcidDamageInterval(kTickSeconds);
+        pool.tracksToxicAcidPool = true;
         pool.extraRuntimeEffects = lifetime;
         pool.visualSprite = AreaSpriteVariantUtility::SelectRandomSprite(acidPoolVariantSprites);
         if (ProjectileStatusService* statuses = player.ProjectileStatuses())
@@ -165,7 +167,8 @@ private:
         blast.info = &shot;
         blast.sourceObject = PlayerObject();
         blast.position = target;
-        blast.scale = ExplosionRadius;
+        blast.scale = Explosion::ResolveRadius(nullptr, &shot, ExplosionRadius);
+        blast.isExplosion = true;
         blast.lifeSpan = ExplosionLifeSpan;
         blast.tickInterval = ExplosionTickInterval;
         if (!BulletRuntimeSpawnUtility::SpawnAreaBullet(blast))
@@ -274,6 +277,7 @@ void Skill_GravityGrenade::Implode(Vector3 center, const DamageInfo& blow) {
     } else if (blow.sourceTower) {
         blow.sourceTower->StartRoutine(Distort(center, radius));
     }
+    std::int32_t kills = 0;
     for (const Ref<EnemyBase>& enemy : EnemiesInCircle(center.XY(), radius)) {
         if (!enemy || enemy->IsDead()) continue;
         DamageInfo hit = blow;
@@ -285,7 +289,8 @@ void Skill_GravityGrenade::Implode(Vector3 center, const DamageInfo& blow) {
         hit.sourceKind = DamageSourceKind::Skill;
         hit.targetObj = &enemy->Object();
         if (isPulled) hit.dir = -inward.Normalized();
-        enemy->TakeCombatDamage(hit);
+        if (enemy->TakeCombatDamageWithResult(hit).Killed)
+            Explosion::ReportKill(blow.sourceTower.Get(), enemy.Get(), ++kills);
         if (isPulled && enemy && !enemy->IsDead() && enemy->MovementController())
             enemy->MovementController()->ApplyPush(inward.Normalized(), inward.Length() / pullDuration,
                                                    pullDuration);

@@ -1,0 +1,150 @@
+#include "catalog/records/tower_data.h"
+#include "economy/coin_manager.h"
+#include "engine/base/text.h"
+#include "engine/content/assets.h"
+#include "field/bullets/bullet_runtime.h"
+#include "field/entities/player_controller.h"
+#include "field/physics2d/light_body.h"
+#include "mechanics/towers/sheep_runtime_service.h"
+#include "meta/achievement_events.h"
+#include "skills/catalogue/global_bonus_skills.h"
+#include "skills/skill.h"
+#include "testing/family_trial.h"
+#include "testing/play_mechanisms.h"
+#include "testing/play_skills.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+// Whatever a text calls an explosion gets all that is promised to explosions, and kills like one.
+class EveryExplosion : public MechanismFixture {
+protected:
+    struct Burst {
+        float radius = 0;
+        std::int32_t damage = 0;
+    };
+
+    static std::vector<std::string> Members() {
+        // Their tooltips explain something else; the charms stand beside a pistol.
+        std::vector<std::string> members{"T_MutationBlaster",    "P_BlastLaserHub", "P_BurstfrostGem",
+                                         "P_ExplosiveGunpowder", "P_ManafireTNT",   "P_PyroclasticCore",
+                                         "P_SanguineMist",       "P_Singularity",   "P_SplinteringCaustic",
+                                         "P_VoidMatter"};
+        for (const std::string& id : MembersOf(Family::Guns)) {
+            const auto& explained = Load<TowerDataSO>("SO/Towers/" + id)->MechanismExplanationTypes;
+            if (std::ranges::count(explained, MechanismExplanationType::Explosion) > 0) members.push_back(id);
+        }
+        return members;
+    }
+
+    // The charm touches every gun.
+    TowerBase& SetUpGun(const std::string& id, TestUnit charm) {
+        // So that the sheep of the trial before are there to be cleared.
+        Run(0.3);
+        ClearField();
+        const bool isGun = id.starts_with("T_");
+        TowerBase& gun = PutTower(*this, isGun ? id : "T_Pistol", {1, 1});
+        if (!isGun) PutGene(*this, id, {2, 1});
+        if (id == "P_BlastLaserHub") PutTower(*this, "T_Pistol", {2, 2});
+        charm.tags = {EItemTag::Explosive};
+        Gene(charm, id == "P_BlastLaserHub" ? Vector2Int{1, 2} : Vector2Int{0, 1});
+        // One stands in the laser between two guns. The others have to be pierced.
+        for (const Vector2 offset : {Vector2{0.5f, 0.6f}, {1.5f, 0.2f}, {2, 0.2f}, {2.5f, 0.2f}})
+            PutVictim(gun, offset);
+        return gun;
+    }
+    void PutVictim(const Component& gun, Vector2 offset, std::int32_t health = kDummyHealth) {
+        EnemyBase& enemy = PutEnemy(*this, "Common", gun.Transform().Position().XY() + offset);
+        enemy.FillHpTo(health), enemy.SetHp(health);
+        enemy.Rb()->SetBodyType(LightBodyType::Static);
+        // So that it never strikes back.
+        Freeze(enemy);
+    }
+    // A bomb sheep bursts when somebody kills it.
+    void KillSheep() {
+        for (EnemyBase* enemy : EnemiesOnField())
+            if (Services().SheepRuntime()->IsSheep(enemy)) HitEnemy(*enemy, 9999);
+    }
+    Burst FirstBurst(const std::string& id, const std::string& compressor) {
+        SetUpGun(id, {"P_PowderCompressor", compressor});
+        Burst first;
+        const auto isFound = [&] {
+            KillSheep();
+            for (const BulletRuntime* area : Bullets(true))
+                if (area->Combat.Damage > 0) first = {area->Visual.RootScale.x, area->Combat.Damage};
+            return first.damage > 0;
+        };
+        if (!RunUntil(isFound, 15)) ThrowInvalidOperation("nothing has exploded");
+        return first;
+    }
+    std::string DescribeGrowth(const std::string& id) {
+        const Burst plain = FirstBurst(id, "0,0"), compressed = FirstBurst(id, "100,50");
+        Skill_Firework::GlobalExplosionRadiusBonus = 1;
+        const Burst wide = FirstBurst(id, "0,0");
+        Skill_Firework::GlobalExplosionRadiusBonus = 0;
+        if (compressed.damage == 2 * plain.damage &&
+            std::abs(compressed.radius / plain.radius - 1.5f) < 0.01f &&
+            std::abs(wide.radius / plain.radius - 2) < 0.01f)
+            return {};
+        return Format("damage {0}, compressed {1}; radius {2:0.##}, ", plain.damage, compressed.damage,
+                      plain.radius) +
+               Format("compressed {0:0.##}, with firework {1:0.##}", compressed.radius, wide.radius);
+    }
+};
+
+TEST_F(EveryExplosion, GrowsByTheSameCompressorAndTheSameFirework) {
+    Fight();
+    EXPECT_EQ(FaultsAmong(Members(), [&](const std::string& id) { return DescribeGrowth(id); }), "");
+}
+
+TEST_F(EveryExplosion, TellsTheAchievementAndTheShrapnelOfItsKills) {
+    Fight();
+    int kills = 0;
+    auto counted = AchievementEvents::OnExplosionKillCount.Subscribe([&](std::int32_t) { ++kills; });
+    const auto trial = [&](const std::string& id) -> std::string {
+        TowerBase& gun = SetUpGun(id, {"P_FragGrenade", "2"});
+        const float attack = Stat(gun);
+        kills = 0;
+        // Too weak for any blast, and too many for the shots.
+        for (int i = 0; i < 24; ++i)
+            PutVictim(gun, {0.6f + 0.3f * static_cast<float>(i % 8), 0.3f * static_cast<float>(i / 8)}, 1);
+        const bool areBothTold =
+            RunUntil([&] { return KillSheep(), kills > 0 && Stat(gun) >= attack + 2; }, 15);
+        if (areBothTold) return "";
+        return kills == 0 ? "the achievement heard of no kill" : "the shrapnel heard of no kill";
+    };
+    const FamilyException exceptions[]{
+        {"T_BlastRefractor", "it explodes at the view's edge, where nobody is"}};
+    EXPECT_EQ(FaultsAmong(Members(), trial, exceptions), "");
+}
+
+TEST_F(EveryExplosion, OfASkillGrowsWithTheFireworkToo) {
+    CoinManager::Instance()->SetCoin(20);
+    StartQuietFight(*this);
+    const std::pair<const char*, float> skills[] = {
+        {"S_BackupEnergy", 3}, {"S_CoinBomb", 2.5f}, {"S_GravityGrenade", 4}};
+    for (const auto& [id, radius] : skills) {
+        SCOPED_TRACE(id);
+        Skill& skill = GrantSkill(*this, id);
+        for (const float firework : {0.0f, 1.0f}) {
+            ClearField();
+            skill.ResetResources();
+            Skill_Firework::GlobalExplosionRadiusBonus = firework;
+            TowerBase& wall = Plain({1, 1});
+            const bool isItems = skill.SkillData()->SkillType == ESkillType::Passive;
+            const Component& center =
+                isItems ? static_cast<Component&>(wall) : *PlayerController::MainPlayer();
+            const EnemyBase &near = DummyNear(center, {0, 0.5f * radius}),
+                            &far = DummyNear(center, {0, 1.5f * radius});
+            isItems ? wall.Dead() : skill.Execute();
+            Run(3);
+            EXPECT_GT(HealthLost(near), 0);
+            EXPECT_EQ(HealthLost(far) > 0, firework > 0);
+        }
+    }
+    Skill_Firework::GlobalExplosionRadiusBonus = 0;
+}
+
+}  // namespace
+}  // namespace game
