@@ -1,6 +1,7 @@
 #include "economy/shop_controller.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
 #include "economy/item_record.h"
@@ -10,12 +11,14 @@
 #include "economy/shop_item_pool.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
+#include "economy/storage_box_item.h"
 #include "economy/unit_moves.h"
+#include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
-#include "field/entities/damageable.h"
 #include "field/entities/entity_with_data.h"
+#include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/unit.h"
 #include "field/grid/grid_map_manager.h"
@@ -63,12 +66,19 @@ void ApplyGameModeRules() {
     if (auto* modes = GameModeManager::TryGetExisting()) modes->Init(false);
 }
 
-void RecycleCoating(GridUnit& unit) {
-    const auto* entity = unit.TryGet<EntityWithData>();
-    GameplayCoatingService* coatings = entity ? entity->Coatings() : nullptr;
-    if (!coatings) return;
-    const std::string coatingId = coatings->GetExistingCoatingID(&unit.Object());
-    if (!coatingId.empty()) coatings->TryRecycleCoating(&unit, coatingId);
+// The same for a unit on the board and for one in the tray. Null for anything else.
+const UnitState* StateOf(const GridUnit& unit) {
+    if (const auto* stored = unit.TryGet<StorageBoxItem>()) return stored->UnitState();
+    const auto* placed = unit.TryGet<FieldItem>();
+    return placed ? placed->UnitState() : nullptr;
+}
+
+void RecycleCoating(GridUnit& unit, const UnitState& state) {
+    const std::string coatingId = state.GetAttachmentContentId(UnitAttachmentSlot::Coating);
+    // All units of a run share the service, and the dragon always stands.
+    const auto* entity = coatingId.empty() ? nullptr : unit.World().FindFirst<EntityWithData>();
+    if (GameplayCoatingService* coatings = entity ? entity->Coatings() : nullptr)
+        coatings->TryRecycleCoating(&unit, coatingId);
 }
 
 }  // namespace
@@ -238,7 +248,7 @@ void ShopController::RestoreLockedOffers(std::span<const LockedOfferSaveData> of
         slot.RemoveGridUnit();
         ShopItem* item = shopItemPool_->SpawnShopItem(offer.id);
         if (!item) continue;
-        item->SetCost(std::max(0, offer.price));
+        item->SetCost(offer.price);
         slot.SetGridUnitByItem(item);
         slot.LockItem();
     }
@@ -312,6 +322,8 @@ Routine ShopController::RestockNextFrame(Ref<ShopSlot> slot) {
     if (!slot || !IsOpen()) co_return;
     slot->UnlockItem();
     ReplaceOffer(*slot);
+    // The other offers have had their discounts.
+    SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnShopRefreshed, Ref(slot->Transform()));
     if (ForceAllDiscounts) ApplyDiscount(*slot);
 }
 
@@ -358,10 +370,10 @@ bool ShopController::ForceSpawnObstacleCleaner() {
 void ShopController::Sell(GridUnit* unit) {
     const ISalable* salable = unit ? unit->TryGet<ISalable>() : nullptr;
     if (!salable) return;
-    RecycleCoating(*unit);
-
-    const auto* health = unit->TryGet<IDamageable>();
-    const std::int32_t hp = health ? health->Hp() : 0, maxHp = health ? health->MaxHp() : 0;
+    const UnitState* state = StateOf(*unit);
+    if (state) RecycleCoating(*unit, *state);
+    const std::int32_t hp = state ? ClampToInt32(state->ReadHealth()) : 0,
+                       maxHp = state ? ClampToInt32(state->ReadMaximumHealth()) : 0;
     AchievementEvents::TriggerItemSold(unit, hp, maxHp);
 
     const std::int32_t reward = ToInt32(static_cast<double>(salable->Reward()));

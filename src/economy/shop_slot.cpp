@@ -4,6 +4,7 @@
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
+#include "economy/item_record.h"
 #include "economy/shop_controls.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
@@ -70,6 +71,11 @@ void ShopItem::InitAsGene(const GeneDataSO* record) {
     if (!record) return GameLog::LogError("无法初始化基因，GeneDataSO为空，ID: " + id_);
     cost_ = record->BuyCost;
     if (ShopGridUnit* unit = GridUnit()) unit->InitData(record->Sprite, record->Shape);
+}
+
+void ShopItem::SetCost(std::int32_t cost) {
+    const auto record = ItemRecord::TryFind(id_);
+    cost_ = std::max(cost, record ? record->sellCost : 0);
 }
 
 void ShopItem::SetShopSlot(ShopSlot* slot) {

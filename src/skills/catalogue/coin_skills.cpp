@@ -82,10 +82,10 @@ private:
 };
 REGISTER_SKILL(Skill_BagofGold);
 
-// Lowers the prices of what the shop shows: when it is taken, and on its trigger.
+// Lowers the prices of what the shop shows: when it is taken, when the shop is filled, and for a single slot
+// that is filled again after a purchase.
 class Skill_Coupon : public PassiveSkill {
 public:
-    using PassiveSkill::Execute;
     using PassiveSkill::PassiveSkill;
     void UpdateValues() override {
         if (std::exchange(isNew, false)) Execute();
@@ -94,15 +94,26 @@ public:
         const ShopController* shop = ShopController::TryGetExisting();
         if (!shop || !CheckCanExecute()) return;
         ConsumeResources();
-        for (const Ref<ShopSlot>& slot : shop->Slots()) {
-            if (!slot || slot->Locked() || !slot->ShopItem()) continue;
-            const std::int32_t cost = Count((1 - Value(0)) * static_cast<float>(slot->ShopItem()->Cost()));
-            slot->ShopItem()->SetCost(cost);
-            slot->SetCoin(cost);
-        }
+        for (const Ref<ShopSlot>& slot : shop->Slots())
+            if (slot) LowerPrice(*slot);
+    }
+    SkillValue Execute(const SkillValue& value) override {
+        const auto* place = std::get_if<Ref<Transform>>(&value);
+        ShopSlot* slot = place && *place ? (*place)->Object().TryGet<ShopSlot>() : nullptr;
+        if (!slot || !CheckCanExecute()) return value;
+        ConsumeResources();
+        LowerPrice(*slot);
+        return value;
     }
 
 private:
+    void LowerPrice(ShopSlot& slot) const {
+        ShopItem* item = slot.Locked() ? nullptr : slot.ShopItem();
+        if (!item) return;
+        item->SetCost(Count((1 - Value(0)) * static_cast<float>(item->Cost())));
+        slot.SetCoin(item->Cost());
+    }
+
     bool isNew = true;
 };
 REGISTER_SKILL(Skill_Coupon);

@@ -1,0 +1,173 @@
+#include "economy/coin_manager.h"
+#include "economy/combination_manager.h"
+#include "economy/item_record.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "field/entities/field_item.h"
+#include "field/entities/unit.h"
+#include "field/grid/grid_unit.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "meta/achievement_events.h"
+#include "meta/meta_progress_runtime.h"
+#include "save/save_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_shop.h"
+#include "testing/play_skills.h"
+#include "testing/play_units.h"
+
+#include <algorithm>
+
+namespace game {
+namespace {
+
+// What lowers prices: levels of skills and of upgrades.
+struct Discounts {
+    std::int32_t coupon = 0, codex = 0, masterwork = 0, advancedForge = 0;
+};
+
+// Lives on trade alone, in a single shop. It takes whatever sells for its price or has a partner, combines
+// all that it can, and sells the dearest when the tray is full.
+class Merchant : public PlayFixture {
+protected:
+    static constexpr std::int32_t kFirstPurse = 30;
+
+    void OpenShop(std::uint32_t seed, const Discounts& discounts) {
+        StartOnOpenBoard(*this, {.seed = seed});
+        WaitForShop(*this);
+        SaveManager::ActiveProgressInputs()->SetMetaProgressLevels(
+            {{"MasterworkCraft", discounts.masterwork}, {"AdvancedForge", discounts.advancedForge}});
+        MetaProgressRuntime::Instance()->ReloadUnlockedIds();
+        if (discounts.coupon > 0) GrantSkill(*this, "S_Coupon", discounts.coupon);
+        if (discounts.codex > 0) GrantSkill(*this, "S_GreedCodex", discounts.codex);
+    }
+
+    // The purse is counted here: the game's own holds 99 coins at most.
+    std::int32_t PurseAfterTrading(int rerolls) {
+        purse_ = kFirstPurse;
+        for (int i = 0; i < rerolls; ++i) {
+            BuyWhatPays();
+            CombineAll();
+            while (Tray().size() > 8) Sell(Dearest());
+            const std::int32_t reroll = Shop().GetRefreshCost();
+            while (purse_ < reroll && !Tray().empty()) Sell(Tray().back());
+            if (purse_ < reroll) break;
+            purse_ -= reroll;
+            Shop().RefreshAllShopItemsManually();
+            Step();
+        }
+        while (!Tray().empty()) Sell(Tray().back());
+        return purse_;
+    }
+
+    static ShopController& Shop() { return *ShopController::Instance(); }
+    static std::vector<StorageBoxItem*> Tray() { return StorageBoxController::Instance()->Items(); }
+
+private:
+    static StorageBoxItem* Dearest() {
+        const std::vector<StorageBoxItem*> items = Tray();
+        return *std::ranges::max_element(items, {}, [](const auto* item) { return item->Reward(); });
+    }
+
+    void BuyWhatPays() {
+        for (const Ref<ShopSlot>& slot : Shop().Slots()) {
+            const ShopItem* offer = slot->ShopItem();
+            if (!offer || offer->Cost() > purse_) continue;
+            if (offer->Cost() > ItemRecord::TryFind(offer->ID())->sellCost && !HasPartner(*slot)) continue;
+            CoinManager::Instance()->SetCoin(99);
+            const std::int32_t price = offer->Cost();
+            if (StorageBoxController::Instance()->Store(offer->GridUnit())) purse_ -= price;
+            Step();
+        }
+    }
+    static bool HasPartner(const ShopSlot& slot) {
+        const auto* partners = CombinationManager::Instance()->GetCombinableIds(slot.ShopItem()->ID());
+        if (!partners) return false;
+        return std::ranges::any_of(Tray(),
+                                   [&](const auto* item) { return partners->Contains(item->ID()); }) ||
+               std::ranges::any_of(Shop().Slots(), [&](const Ref<ShopSlot>& other) {
+                   return other != &slot && other->ShopItem() && partners->Contains(other->ShopItem()->ID());
+               });
+    }
+    void CombineAll() {
+        while (CombineOnePair()) Step();
+    }
+    static bool CombineOnePair() {
+        CombinationManager& recipes = *CombinationManager::Instance();
+        const std::vector<StorageBoxItem*> items = Tray();
+        for (StorageBoxItem* main : items)
+            for (StorageBoxItem* sub : items)
+                if (main != sub && recipes.CanCombineStorageBoxItems(main, sub))
+                    return recipes.TryCombineStorageBoxItems(main, sub);
+        return false;
+    }
+    void Sell(StorageBoxItem* item) {
+        purse_ += static_cast<std::int32_t>(item->Reward());
+        Shop().Sell(item->GridUnit());
+        Step();
+    }
+
+    std::int32_t purse_ = 0;
+};
+
+TEST_F(Merchant, NeverEndsWithMoreCoinsThanHeBeganWith) {
+    constexpr Discounts kAll[]{{},
+                               {.codex = 2},
+                               {.coupon = 3, .codex = 2, .masterwork = 2},
+                               {.coupon = 3, .codex = 2, .masterwork = 2, .advancedForge = 2}};
+    for (const Discounts& discounts : kAll) {
+        OpenShop(1, discounts);
+        EXPECT_LE(PurseAfterTrading(60), kFirstPurse)
+            << "coupon " << discounts.coupon << ", codex " << discounts.codex << ", masterwork "
+            << discounts.masterwork;
+    }
+}
+
+TEST_F(Merchant, PaysOnePriceForAnItemWhicheverWayItsOfferCame) {
+    for (const std::int32_t codex : {0, 1}) {
+        OpenShop(3, {.coupon = 2, .codex = codex});
+        Shop().discountProbability = 0;
+        for (int i = 0; i < 8; ++i) {
+            ShopSlot& slot = ShopSlotAt(1);
+            Shop().RestockPurchasedSlot(&slot);
+            Step(3);
+            const std::string id = slot.ShopItem()->ID();
+            const std::int32_t restocked = slot.ShopItem()->Cost();
+            Shop().ShopPoolCommands().push_back({.unitsIDToSpawn = {id}});
+            Shop().RefreshAllShopItems();
+            Step();
+            ASSERT_EQ(ShopSlotAt(0).ShopItem()->ID(), id);
+            EXPECT_EQ(restocked, ShopSlotAt(0).ShopItem()->Cost()) << id << ", codex " << codex;
+        }
+    }
+}
+
+TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {
+    OpenShop(1, {});
+    GrantSkill(*this, "S_PaintStripper", 3);
+    std::vector<std::pair<std::int32_t, std::int32_t>> healths;
+    const Subscription sales = AchievementEvents::OnItemSold.Subscribe(
+        [&](GridUnit*, std::int32_t health, std::int32_t maximum) { healths.emplace_back(health, maximum); });
+    for (const bool isStored : {false, true}) {
+        GridUnit* unit = &PutUnit(*this, "T_Pistol", {1, 1});
+        FieldItem& pistol = unit->Get<FieldItem>();
+        pistol.Coatings()->ApplyCoating(unit, "P_GlassCoating", false);
+        Hurt(pistol, pistol.Hp() - 2);
+        if (isStored) unit = StorageBoxController::Instance()->Store(unit)->GridUnit();
+        Step(2);
+        Shop().Sell(unit);
+        Step(2);
+    }
+    ASSERT_EQ(healths.size(), 2u);
+    EXPECT_EQ(healths[0], healths[1]);
+    EXPECT_EQ(healths[0].first, 2);
+    EXPECT_EQ(std::ranges::count(Tray(), "P_GlassCoating", &StorageBoxItem::ID), 2);
+}
+
+}  // namespace
+}  // namespace game
