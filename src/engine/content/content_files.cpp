@@ -1,5 +1,6 @@
 #include "engine/content/content_files.h"
 
+#include "engine/base/error.h"
 #include "engine/base/log.h"
 
 #include <system_error>
@@ -9,20 +10,24 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::vector<FilePath> FindContentFolders() {
-    std::error_code failure;
-    const FilePath program = fs::read_symlink("/proc/self/exe", failure).parent_path();
-    if (!failure && fs::is_directory(program / "content", failure)) return {program / "content"};
-    const FilePath source = GAME_SOURCE_FOLDER;
-    return {source / "content", source / "build" / "assets"};
-}
-
 std::unique_ptr<const ContentFiles>& Current() {
     static std::unique_ptr<const ContentFiles> files;
     return files;
 }
 
 }  // namespace
+
+std::vector<FilePath> FindContentFolders(const FilePath& program, const FilePath& workingFolder) {
+    std::error_code failure;
+    const FilePath beside = program.parent_path() / "content";
+    if (fs::is_directory(beside, failure)) return {beside};
+    std::string looked = beside.string();
+    for (const FilePath& tree : {program.parent_path().parent_path().parent_path(), workingFolder}) {
+        if (fs::is_directory(tree / "content", failure)) return {tree / "content", tree / "build" / "assets"};
+        looked += ", " + (tree / "content").string();
+    }
+    throw Error(ErrorKind::DirectoryNotFound, "The game's content is in none of these folders: " + looked);
+}
 
 ContentFiles::ContentFiles(const std::vector<FilePath>& folders) {
     for (const FilePath& folder : folders) AddFolder(folder);
@@ -63,7 +68,11 @@ std::vector<const ContentFile*> ContentFiles::FindBelow(std::string_view folder,
 }
 
 const ContentFiles& GameContent() {
-    if (!Current()) SetContentFolders(FindContentFolders());
+    if (!Current()) {
+        std::error_code failure;
+        SetContentFolders(
+            FindContentFolders(fs::read_symlink("/proc/self/exe", failure), fs::current_path(failure)));
+    }
     return *Current();
 }
 

@@ -38,8 +38,12 @@ private:
     std::map<std::string, std::map<std::string, ContentFile, std::less<>>, std::less<>> files_;
 };
 
-// The game's own content: the source tree's folder "content" and the generated one, "build/assets", or the
-// folder "content" beside an installed program. Indexed on first use.
+// Where a program's content lies: in the folder "content" beside it, or else in a source tree's "content" and
+// "build/assets". That is the tree whose build/PRESET holds the program, or the working folder. No path is
+// compiled in, so that a tree can be moved. When there is none, the error names every place.
+std::vector<FilePath> FindContentFolders(const FilePath& program, const FilePath& workingFolder);
+
+// The game's own content. Indexed on first use.
 const ContentFiles& GameContent();
 // Instead of those folders, for a start option or a test. Assets already loaded stay.
 void SetContentFolders(const std::vector<FilePath>& folders);

@@ -99,6 +99,26 @@ TEST(SceneFile, RunsTemplatesOverridesAndBoundOperations) {
     EXPECT_FALSE(world.FindByName("Windmill")->FindChild("Tower")->IsActive());
 }
 
+TEST(ContentFolders, AreFoundFromTheProgramAndNamedWhenMissing) {
+    const TemporaryDataFolder root;
+    const FilePath tree = root.Path() / "tree", program = tree / "build" / "release" / "game";
+    try {
+        FindContentFolders(program, root.Path() / "elsewhere");
+        FAIL();
+    } catch (const Error& error) {
+        for (const FilePath& place : {tree / "build" / "release", tree, root.Path() / "elsewhere"})
+            EXPECT_NE(std::string(error.what()).find((place / "content").string()), std::string::npos)
+                << place;
+    }
+    std::filesystem::create_directories(tree / "content");
+    const std::vector<FilePath> ofTree{tree / "content", tree / "build" / "assets"};
+    EXPECT_EQ(FindContentFolders(program, "/"), ofTree);
+    EXPECT_EQ(FindContentFolders("/nowhere/test", tree), ofTree);
+    std::filesystem::create_directories(tree / "build" / "release" / "content");
+    EXPECT_EQ(FindContentFolders(program, tree),
+              std::vector<FilePath>{tree / "build" / "release" / "content"});
+}
+
 TEST_F(ContentTest, DamagedSceneGivesOneLineWithPlaceAndObject) {
     const struct {
         const char* what;
