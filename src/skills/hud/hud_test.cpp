@@ -3,12 +3,14 @@
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/text/label.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "skills/companions/doge_follower_controller.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
+#include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/skill_manager.h"
 #include "testing/play_enemies.h"
@@ -17,6 +19,8 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
+
+#include <gmock/gmock.h>
 
 namespace game {
 namespace {
@@ -142,6 +146,41 @@ TEST_F(SkillHud, TheGreatHaulTakesSeveralCardsFromTheNextChest) {
     Click(*OfferedCards(*this).at(0));
     TakeCard(*this, 1);
     EXPECT_EQ(SkillManager::Instance()->GetSkillCount(), owned + 2);
+}
+
+TEST_F(SkillHud, AHaulAsksBeforeItPushesOutAnActiveSkill) {
+    StartAtFirstShop(*this);
+    for (const char* id : {"S_Coal", "S_Fan", "S_IceCube"}) GrantSkill(*this, id);
+    Find<DragonSkillRuntime>().SetDebugSkill("DS_GreatHaul");
+    StartEmptyFight(*this);
+    Click(*Inventory().DragonSkillItem());
+    SkipToLoot(*this);
+    SkillChest& chest = Find<SkillChest>();
+    chest.Initialize({SkillRecord("S_TrashCan"), SkillRecord("S_MagicStaff"), SkillRecord("S_Pepper")},
+                     LootChestSeedContext(), false);
+    OpenChest(*this);
+    for (const SkillOptionUI* card : OfferedCards(*this)) Click(*card);
+    Click(Find("Content/Confirm"));
+    Run(0.5);
+    // One question for each skill that would go; whoever declines still has them all.
+    EXPECT_THAT(Find("ActiveConfirm/Description/Text_Description").Get<Label>().Text(),
+                ::testing::HasSubstr("Coal"));
+    Click(Find("ActiveConfirm/Cancel"));
+    Run(0.5);
+    EXPECT_TRUE(SkillManager::Instance()->HasSkillById("S_Coal"));
+    for (const SkillOptionUI* card : OfferedCards(*this)) Click(*card);
+    Click(Find("Content/Confirm"));
+    Run(0.5);
+    Click(Find("ActiveConfirm/Confirm"));
+    Run(0.5);
+    EXPECT_THAT(Find("ActiveConfirm/Description/Text_Description").Get<Label>().Text(),
+                ::testing::HasSubstr("Fan"));
+    EXPECT_TRUE(SkillManager::Instance()->HasSkillById("S_Coal"));
+    Click(Find("ActiveConfirm/Confirm"));
+    Run(1);
+    for (const char* id : {"S_IceCube", "S_TrashCan", "S_MagicStaff", "S_Pepper"})
+        EXPECT_TRUE(SkillManager::Instance()->HasSkillById(id)) << id;
+    for (const char* id : {"S_Coal", "S_Fan"}) EXPECT_FALSE(SkillManager::Instance()->HasSkillById(id)) << id;
 }
 
 }  // namespace

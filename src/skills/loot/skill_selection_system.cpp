@@ -16,6 +16,7 @@
 #include "meta/meta_progress_runtime.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
 #include "skills/dragon/dragon_skill_runtime.h"
+#include "skills/hud/skill_inventory_system.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/loot/skill_selection_animator.h"
@@ -255,6 +256,7 @@ void SkillSelectionSystem::ShowTipBoxes() {
 
 void SkillSelectionSystem::ClearChoice() {
     chosen_.clear();
+    replacements_.clear();
     ShowTipBoxes();
 }
 
@@ -263,9 +265,8 @@ void SkillSelectionSystem::ClearChoice() {
 void SkillSelectionSystem::ConfirmSkillSelectionWithActiveCheck() {
     if (chosen_.empty()) return;
     if (IsMultipleChoice()) {
-        SkillDataList taken;
-        for (const int index : chosen_) taken.push_back(request_.options[static_cast<std::size_t>(index)]);
-        return Close("select").onAllSelected(taken);
+        FindReplacements();
+        return ConfirmSkillSelection();
     }
     SkillDataSO& chosen = *request_.options[static_cast<std::size_t>(*chosen_.begin())];
     const SkillManager& skills = *Ref(SkillManager::Instance());
@@ -274,6 +275,23 @@ void SkillSelectionSystem::ConfirmSkillSelectionWithActiveCheck() {
         AskAboutActiveSkill(*skills.ActiveSkills().front()->SkillData(), chosen);
     else
         ConfirmSkillSelection();
+}
+
+void SkillSelectionSystem::FindReplacements() {
+    replacements_.clear();
+    std::vector<Ref<SkillDataSO>> held;
+    for (const auto& skill : SkillManager::Instance()->ActiveSkills()) held.emplace_back(skill->SkillData());
+    const auto capacity =
+        static_cast<std::size_t>(Ref(World().FindFirst<SkillInventorySystem>())->activeSkillCapacity);
+    for (const int index : chosen_) {
+        const Ref<SkillDataSO>& chosen = request_.options[static_cast<std::size_t>(index)];
+        if (chosen->SkillType != ESkillType::Active || std::ranges::count(held, chosen) > 0) continue;
+        if (held.size() >= capacity) {
+            replacements_.emplace_back(held.front(), chosen);
+            held.erase(held.begin());
+        }
+        held.push_back(chosen);
+    }
 }
 
 void SkillSelectionSystem::AskAboutActiveSkill(SkillDataSO& owned, SkillDataSO& chosen) {
@@ -299,6 +317,16 @@ void SkillSelectionSystem::ShowActiveConfirmDescription() {
 
 void SkillSelectionSystem::ConfirmSkillSelection() {
     if (chosen_.empty()) return;
+    if (!replacements_.empty()) {
+        const auto [held, successor] = replacements_.front();
+        replacements_.erase(replacements_.begin());
+        return AskAboutActiveSkill(*held, *successor);
+    }
+    if (IsMultipleChoice()) {
+        SkillDataList taken;
+        for (const int index : chosen_) taken.push_back(request_.options[static_cast<std::size_t>(index)]);
+        return Close("select").onAllSelected(taken);
+    }
     const Ref<SkillDataSO> chosen = request_.options[static_cast<std::size_t>(*chosen_.begin())];
     if (const auto onSelected = Close("select").onSelected) onSelected(chosen.Get());
 }

@@ -123,6 +123,7 @@ private:
     void ToggleChoice(int index);
     void ShowTipBoxes();
     void ClearChoice();
+    void FindReplacements();
     void AskAboutActiveSkill(SkillDataSO& owned, SkillDataSO& chosen);
     void ShowActiveConfirmDescription();
     SkillSelectionRequest Close(std::string_view action);
@@ -141,6 +142,9 @@ private:
     std::set<int> chosen_;
     // 0 in a single choice.
     std::int32_t currentMultiSelectionLimit = 0;
+    // What a multiple choice would push out, and has not been agreed to yet: the held skill and its
+    // successor.
+    std::vector<std::pair<Ref<SkillDataSO>, Ref<SkillDataSO>>> replacements_;
     // The copies of the frame that a multiple choice needs.
     std::vector<Ref<SceneObject>> allSelectionTipBoxes;
     std::shared_ptr<TelemetryChoice> telemetryChoice;
