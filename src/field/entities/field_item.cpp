@@ -92,10 +92,9 @@ HostDamageResult UnitHealthRules::CommitCombatDamage(IDamageable& target, Damage
             .Committed = resolved > 0};
 }
 
-std::int32_t UnitHealthRules::ScaleRepair(std::int32_t amount) {
-    const auto* difficulty = DifficultyManager::TryGetExisting();
-    const float multiplier = difficulty ? difficulty->GetRepairAmountMultiplierForLiveUnits() : 1;
-    return FloorToInt(std::max(multiplier, 0.0f) * static_cast<float>(amount));
+std::int32_t UnitHealthRules::ScaleRepair(const EntityWithData& unit, std::int32_t amount) {
+    auto* difficulty = DifficultyManager::TryGetExisting();
+    return difficulty ? difficulty->ScaleRepair(unit, amount) : amount;
 }
 
 bool UnitHealthRules::LowerHealth(EntityWithData& unit, const DamageInfo& hit, const HostStay& stay) {
@@ -310,8 +309,8 @@ void FieldItem::PlayHitEffect() const {
 // ---- healing
 
 std::int32_t FieldItem::ResolveRecoverAmount(std::int32_t amount) const {
-    amount =
-        DamageIntMath::ClampToDamageInt(std::int64_t{healMultiplier_} * UnitHealthRules::ScaleRepair(amount));
+    amount = DamageIntMath::ClampToDamageInt(std::int64_t{healMultiplier_} *
+                                             UnitHealthRules::ScaleRepair(*this, amount));
     if (amount < 1) return 0;
     return std::max(0, OnRecovering.ApplyWhile(amount, [](std::int32_t left) { return left >= 1; }));
 }

@@ -85,7 +85,7 @@ void GeneBase::LoadData(EntityDataSO* data, const LoadCallback& /*onLoaded*/) {
     RegisterMechanism();
     if (auto* difficulty = DifficultyManager::TryGetExisting()) {
         difficulty->ApplyPassiveModifiersToGene(this);
-        difficulty->ApplyShopDebuffsToLiveUnits();
+        difficulty->ApplyShopDebuffsToUnit(*this);
     }
     OnUnitInit.Raise();
     if (record->ID == kRedFruitTree && Obstacles()) Obstacles()->EnsurePlantSubscriptions();

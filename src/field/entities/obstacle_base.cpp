@@ -281,7 +281,7 @@ void ObstacleBase::TakeDamage(DamageInfo& hit) {
 UnitHealingResult ObstacleBase::RecoverHpWithResult(std::int32_t amount) {
     game::UnitState* state = UnitState();
     if (isDead_ || !state) return {};
-    const std::int32_t resolved = UnitHealthRules::ScaleRepair(amount);
+    const std::int32_t resolved = UnitHealthRules::ScaleRepair(*this, amount);
     if (resolved < 1) return {};
     const std::int32_t gain = std::clamp(MaxHp() - Hp(), 0, resolved);
     state->ChangeResource(UnitResource::Health, resolved,

@@ -179,7 +179,7 @@ void TowerBase::InitializeContentState(const LoadCallback& onLoaded) {
     RegisterGameplay();
     if (auto* difficulty = DifficultyManager::TryGetExisting()) {
         difficulty->ApplyPassiveModifiersToTower(this);
-        difficulty->ApplyShopDebuffsToLiveUnits();
+        difficulty->ApplyShopDebuffsToUnit(*this);
     }
     RefreshChargingAttackSpeedCompensation();
     RefreshAttackSolverRuntimeState();

@@ -26,8 +26,8 @@ private:
 struct UnitHealthRules {
     // Runs the target's own damage order as the second step of the combat commit, and reports what it did.
     static HostDamageResult CommitCombatDamage(IDamageable& target, DamageInfo& hit);
-    // A heal as the run's difficulty leaves it.
-    static std::int32_t ScaleRepair(std::int32_t amount);
+    // A heal of the unit as the run's difficulty leaves it. Ask once for each heal.
+    static std::int32_t ScaleRepair(const EntityWithData& unit, std::int32_t amount);
     // False when the stay ended before or during the change.
     static bool LowerHealth(EntityWithData& unit, const DamageInfo& hit, const HostStay& stay);
 };

@@ -55,7 +55,7 @@ TEST(DifficultyProfile, TheGamesContentIsSound) {
     EXPECT_EQ(Describe(profile->GetResolvedLinearTierModifiers(12)), kTier12);
     for (const DifficultyModifierDefinition& modifier : DifficultyProfile::CreateDefaultDefinitions())
         EXPECT_TRUE(profile->GetModifier(modifier.Id)) << modifier.Id;
-    EXPECT_EQ(profile->CustomModifiers().size(), 19u);
+    EXPECT_EQ(profile->CustomModifiers().size(), 21u);
 }
 
 TEST(DifficultyProfile, ContentWithoutAnyIsAFault) {

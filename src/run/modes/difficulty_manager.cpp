@@ -181,8 +181,14 @@ void DifficultyManager::NotifyRoundBuild(RoundRuntimeDataSnapshot& round) {
     RunHandlers(&Handler::OnRoundBuild, round);
 }
 
+void DifficultyManager::NotifyExitShop() {
+    runState_.ShopState.IsInShop = false;
+    owedRepairs_.clear();
+}
+
 void DifficultyManager::NotifyEnterShop() {
     ResolveDependencies();
+    owedRepairs_.clear();
     const SaveManager* saves = SaveManager::TryGetExisting();
     const bool wasInShop = std::exchange(runState_.ShopState.IsInShop, true);
     // A run that was saved in this shop has its targets already.

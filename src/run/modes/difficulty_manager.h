@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "core/content/difficulty_selection.h"
@@ -14,6 +15,7 @@ namespace game {
 
 class DifficultyProfile;
 class EnemyBase;
+class EntityWithData;
 class FieldItem;
 class GeneBase;
 class LevelManager;
@@ -63,7 +65,7 @@ public:
     std::shared_ptr<RoundRuntimeData> BuildRoundRuntimeData(const std::shared_ptr<RoundRuntimeData>& round);
     void NotifyRoundBuild(RoundRuntimeDataSnapshot& round);
     void NotifyEnterShop();
-    void NotifyExitShop() { runState_.ShopState.IsInShop = false; }
+    void NotifyExitShop();
     void RefreshLiveDifficultyEffects();
     RunDifficultyState ExportRunState();
     // Null begins with a default state.
@@ -105,6 +107,9 @@ public:
     // ---- towers, genes and obstacles
     float GetItemRepairMultiplier() const;
     float GetRepairAmountMultiplierForLiveUnits() const { return GetItemRepairMultiplier(); }
+    // What is left of a heal. Rounding evens out over a unit's heals: from most sources they are so small
+    // that each by itself would come to nothing.
+    std::int32_t ScaleRepair(const EntityWithData& unit, std::int32_t amount);
     float GetItemDurabilityMultiplier() const;
     float GetWeaponRangeMultiplier() const;
     void ApplyPassiveModifiersToTower(TowerBase* tower);
@@ -116,6 +121,8 @@ public:
     void ApplyObstacleHpModifierToExistingObstacles();
     void ApplyDurabilityModifierToExistingUnits();
     void ApplyShopDebuffsToLiveUnits();
+    // For a unit that is loading, and so stands in none of the spawner's lists yet.
+    void ApplyShopDebuffsToUnit(FieldItem& item);
 
 protected:
     RunDifficultyRandomState& RandomState() override { return runState_.RandomState; }
@@ -149,6 +156,9 @@ private:
     RunDifficultyState runState_;
     // Null while the manager is disabled; each enabling makes a new one.
     std::shared_ptr<UnitSources> sources_;
+    // By the unit's object: what rounding has kept back of its heals in this shop or fight, or given too
+    // much.
+    std::unordered_map<std::int32_t, double> owedRepairs_;
     Subscription enemyHook_;
     SubscriptionBag sceneEvents_;
     bool initialized_ = false;

@@ -227,6 +227,16 @@ float DifficultyManager::GetItemRepairMultiplier() const {
     return Clamp01(1 - GetResolvedValue("Item_Repair_Sub") / 100);
 }
 
+std::int32_t DifficultyManager::ScaleRepair(const EntityWithData& unit, std::int32_t amount) {
+    const float multiplier = GetRepairAmountMultiplierForLiveUnits();
+    if (multiplier == 1 || amount < 1) return amount;
+    double& owed = owedRepairs_[unit.Object().InstanceId()];
+    owed += static_cast<double>(multiplier) * amount;
+    const std::int32_t repaired = ToInt32(RoundHalfToEven(owed));
+    owed -= repaired;
+    return repaired;
+}
+
 float DifficultyManager::GetItemDurabilityMultiplier() const {
     return Clamp(1 - GetResolvedValue("Item_Durability_Sub") / 100, kLeastShare, 1.0f);
 }
@@ -324,20 +334,19 @@ void DifficultyManager::ApplyDurabilityModifierToExistingUnits() {
 // The targets are those of this round, so the debuffs of the last one end here.
 void DifficultyManager::ApplyShopDebuffsToLiveUnits() {
     SpawnManager* spawner = BeginRefresh();
+    if (!spawner) return;
+    ForEachUnit(spawner->TowerList(), [&](TowerBase& tower) { ApplyShopDebuffsToUnit(tower); });
+    ForEachUnit(spawner->GeneList(), [&](GeneBase& gene) { ApplyShopDebuffsToUnit(gene); });
+}
+
+void DifficultyManager::ApplyShopDebuffsToUnit(FieldItem& item) {
     const auto sources = sources_;
-    if (!spawner || !context_.levelManager) return;
-    ForEachUnit(spawner->TowerList(), [&](TowerBase& tower) {
-        if (!IsAlive(&tower)) return;
-        const std::int32_t id = tower.Persistence()->EntityID();
-        sources->SetFragile(tower, IsShopDebuffTarget("Shop_Item_Fragile", id));
+    if (!sources || !context_.levelManager || !IsAlive(&item)) return;
+    const std::int32_t id = item.GetPersistenceBinding()->EntityID();
+    sources->SetFragile(item, IsShopDebuffTarget("Shop_Item_Fragile", id));
+    if (auto* tower = dynamic_cast<TowerBase*>(&item))
         sources->SetShopWeaponAttack(
-            tower, IsShopDebuffTarget("Shop_Weapon_Debuff", id) ? -ShopWeaponDebuffPercent : 0);
-    });
-    ForEachUnit(spawner->GeneList(), [&](GeneBase& gene) {
-        if (sources && IsAlive(&gene))
-            sources->SetFragile(gene,
-                                IsShopDebuffTarget("Shop_Item_Fragile", gene.Persistence()->EntityID()));
-    });
+            *tower, IsShopDebuffTarget("Shop_Weapon_Debuff", id) ? -ShopWeaponDebuffPercent : 0);
 }
 
 }  // namespace game
