@@ -51,12 +51,16 @@ bool IsFrozen(const EnemyBase& enemy) {
     return enemy.HasFrozenStatus();
 }
 
+// What a gun fires doesn't change when it is made to belong to every family.
+bool IsMadeFor(const TowerBase* tower, EItemTag tag) {
+    return tower && tower->Data() && SkillUtils::HasItemTag(tower->Data()->Tags, tag);
+}
+
 void ApplyLaserBonuses(EnemyBase& enemy, DamageInfo& hit, const TowerBase* tower) {
     const float perPenetration = Runtime::MagnifierLaserDamagePerPenetration();
     const float onWounded = Runtime::LaserScalpelDamageBonus();
     if (perPenetration <= 0 && onWounded <= 0) return;
-    if (!SkillUtils::HasItemTag(tower, EItemTag::Laser) && !ContainsIgnoringCase(hit.sourceID, "Laser"))
-        return;
+    if (!IsMadeFor(tower, EItemTag::Laser) && !ContainsIgnoringCase(hit.sourceID, "Laser")) return;
     float multiplier = 1;
     if (perPenetration > 0 && hit.sourceBulletPenetrationUsed > 0)
         multiplier += perPenetration * static_cast<float>(hit.sourceBulletPenetrationUsed);
@@ -76,7 +80,7 @@ void ApplyFrostMirror(const EnemyBase& enemy, DamageInfo& hit, const FieldItem* 
 // Bullets of towers that are no mana towers count, and the blows of the princess's melee weapons.
 bool IsFullMoonSource(const DamageInfo& hit, const TowerBase* tower) {
     if (tower)
-        return !SkillUtils::HasItemTag(tower, EItemTag::Mana) &&
+        return !IsMadeFor(tower, EItemTag::Mana) &&
                (hit.sourceKind == DamageSourceKind::Bullet || hit.sourceRuntimeBullet);
     return PrincessEnemyBulletInterceptionUtility::IsMeleeWeaponId(
         std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0));

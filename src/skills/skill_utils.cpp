@@ -19,9 +19,7 @@ namespace {
 
 template <class Item>
 bool Carries(const Item* item, EItemTag tag) {
-    if (!item) return false;
-    return SkillUtils::HasItemTag(item->Tags(), tag) ||
-           (item->Data() && SkillUtils::HasItemTag(item->Data()->Tags, tag));
+    return item && (item->HasTag(tag) || (item->Data() && SkillUtils::HasItemTag(item->Data()->Tags, tag)));
 }
 
 bool IsLivingItemWithTag(const GridUnit& unit, EItemTag tag) {

@@ -22,8 +22,9 @@ public:
     // It lives, is not the dragon, and has a weapon that fires.
     static bool IsAttackableTower(const TowerBase* tower);
 
+    // To the letter: an all-powerful item has no other tag.
     static bool HasItemTag(std::span<const EItemTag> tags, EItemTag tag);
-    // Among the unit's present tags or those of its record.
+    // Whether the unit belongs to the family, by its present tags or by those of its record.
     static bool HasItemTag(const TowerBase* tower, EItemTag tag);
     static bool HasItemTag(const GeneBase* gene, EItemTag tag);
 

@@ -8,6 +8,7 @@
 #include "core/content/entity_data.h"
 #include "core/events/events_manager.h"
 #include "core/logging/game_log.h"
+#include "core/vocabulary/item_family.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/animation/feedback_player.h"
 #include "engine/base/numbers.h"
@@ -399,8 +400,7 @@ const std::vector<EItemTag>& FieldItem::Tags() const {
 }
 
 bool FieldItem::HasTag(EItemTag tag) const {
-    const std::vector<EItemTag>& tags = Tags();
-    return std::ranges::find(tags, tag) != tags.end();
+    return IsOfFamily(Tags(), tag);
 }
 
 // ---- links

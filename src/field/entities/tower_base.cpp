@@ -364,7 +364,8 @@ void TowerBase::FillBulletInfo(BulletInfo& info) {
 }
 
 DamageType TowerBase::GetResolvedBulletDamageType() const {
-    if (HasTag(EItemTag::Mana)) return DamageType::Mana;
+    // To the letter: a gun that belongs to every family still fires what it was made for.
+    if (Holds(Tags(), EItemTag::Mana)) return DamageType::Mana;
     if (!data_) return DamageType::Normal;
     return Holds(data_->Tags, EItemTag::Mana) ? DamageType::Mana : data_->BulletDamageType;
 }

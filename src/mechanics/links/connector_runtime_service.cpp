@@ -7,6 +7,7 @@
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/damage_negation_service.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "core/vocabulary/item_family.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -61,9 +62,7 @@ bool MayPass(const SceneObject& source, const SceneObject& target) {
 std::ptrdiff_t CountConnectorTagMatches(TowerBase& tower) {
     const auto isDefender = [&](const Ref<ILinkable>& unit) {
         return unit && GridAdjacencyRules::AreNeighbors(&tower.Object(), unit->GetSceneObject()) &&
-               std::ranges::any_of(unit->Tags(), [](EItemTag tag) {
-                   return tag == EItemTag::Defend || tag == EItemTag::AllPowerful;
-               });
+               IsOfFamily(unit->Tags(), EItemTag::Defend);
     };
     return std::ranges::count_if(tower.links, isDefender);
 }

@@ -1,5 +1,6 @@
 #include "mechanics/links/link_displayer.h"
 
+#include "core/vocabulary/item_family.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/line_renderer.h"
@@ -42,10 +43,8 @@ std::string ContentIdOf(const ILinkable& linkable) {
 bool CheckTowerAffectedByTags(const ILinkable& source, const ILinkable& target) {
     const auto* tower = dynamic_cast<const TowerBase*>(&target);
     if (!tower) return false;
-    const auto isHeeded = [&](EItemTag tag) {
-        return tag == EItemTag::AllPowerful || std::ranges::count(tower->Tags_BeAffected, tag) > 0;
-    };
-    return !tower->Tags_BeAffected.empty() && std::ranges::any_of(source.Tags(), isHeeded);
+    return std::ranges::any_of(tower->Tags_BeAffected,
+                               [&](EItemTag tag) { return IsOfFamily(source.Tags(), tag); });
 }
 
 bool IsMechanicalTagEffectTower(const ILinkable& linkable) {

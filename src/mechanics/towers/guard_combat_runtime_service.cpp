@@ -6,6 +6,7 @@
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/combat_runtime_utility.h"
 #include "combat/statuses/projectile_status_service.h"
+#include "core/vocabulary/item_family.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
@@ -31,12 +32,9 @@ constexpr std::int32_t kNoSuchTagEffect = -2, kTagEffectOff = -1;
 
 std::int32_t CountGuardTagMatches(const TowerBase& tower, const GuardTraits::TagRule& rule) {
     if (tower.IsMortgaged() || tower.IsTemporarilyDisabled()) return 0;
-    const auto matches = [&](EItemTag tag) {
-        return tag == EItemTag::AllPowerful || tag == EItemTag::Guard ||
-               (tag == rule.secondaryTag && tag != EItemTag::None);
-    };
     return static_cast<std::int32_t>(std::ranges::count_if(tower.links, [&](const Ref<ILinkable>& link) {
-        return tower.IsAdjacentLink(link.Get()) && std::ranges::any_of(link->Tags(), matches);
+        return tower.IsAdjacentLink(link.Get()) &&
+               (IsOfFamily(link->Tags(), EItemTag::Guard) || IsOfFamily(link->Tags(), rule.secondaryTag));
     }));
 }
 

@@ -418,8 +418,7 @@ float TowerMechanicRuntimeService::ResolveOrdinaryKeepArmorPercent(const SceneOb
     const BindingPtr binding = FindBinding(source);
     const auto* item = target ? target->TryGet<FieldItem>() : nullptr;
     if (!binding || !item) return 0;
-    return ResolveKeepArmorPercent(binding->Config, binding->TagMagnitude(),
-                                   Binding::HasItemTag(*item, EItemTag::Freeze));
+    return ResolveKeepArmorPercent(binding->Config, binding->TagMagnitude(), item->HasTag(EItemTag::Freeze));
 }
 
 float TowerMechanicRuntimeService::ResolveOrdinaryDamageNegateChance(const SceneObject* source) const {

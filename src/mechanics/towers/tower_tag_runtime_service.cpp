@@ -6,6 +6,7 @@
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
+#include "core/vocabulary/item_family.h"
 #include "engine/base/holds.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/links/connector_runtime_service.h"
@@ -96,9 +97,7 @@ void TowerTagRuntimeService::ApplyLinkSnapshot(TowerBase* tower, const LinkTopol
     TowerTagEffectStackState stacks;
     for (const Ref<ILinkable>& unit : links) {
         if (!isWorking || !unit || !isAdjacent(unit.Get())) continue;
-        const auto carries = [&](EItemTag tag) {
-            return tag != None && (Holds(unit->Tags(), tag) || Holds(unit->Tags(), AllPowerful));
-        };
+        const auto carries = [&](EItemTag tag) { return IsOfFamily(unit->Tags(), tag); };
         const bool first = carries(effect.RequiredTag), second = carries(effect.SecondaryRequiredTag);
         stacks.PrimaryStack += effect.CountRequiredTagsSeparately ? first : first || second;
         stacks.SecondaryStack += effect.CountRequiredTagsSeparately ? second : first || second;

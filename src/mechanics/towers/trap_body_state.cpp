@@ -1,5 +1,6 @@
 #include "mechanics/towers/trap_body_state.h"
 
+#include "core/vocabulary/item_family.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/detect_target_comp_base.h"
@@ -23,10 +24,8 @@ bool TrapAdjacencyUtility::IsMechanicalItem(std::span<const EItemTag> tags, std:
         "T_FracturedSpike",   "T_MartyrSpikes",     "P_BrokenChip",      "P_MeltdownCore",
         "P_OverheatedEngine", "P_ChainedDetonator", "P_MartyrsGear",
     };
-    const auto isMechanical = [](EItemTag tag) {
-        return tag == EItemTag::AllPowerful || std::ranges::count(MechanicalFallbackTags, tag) > 0;
-    };
-    return std::ranges::any_of(tags, isMechanical) || std::ranges::count(kMechanicalFallbackIds, id) > 0;
+    return std::ranges::any_of(MechanicalFallbackTags, [&](EItemTag tag) { return IsOfFamily(tags, tag); }) ||
+           std::ranges::count(kMechanicalFallbackIds, id) > 0;
 }
 
 std::int32_t TrapAdjacencyUtility::CountAdjacentMechanicalItems(const TowerBase* tower) {

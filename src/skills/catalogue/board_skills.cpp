@@ -494,9 +494,7 @@ private:
     static constexpr float kPercentPerPool = 2;
 
     float BonusFor(TowerBase& tower) override {
-        const bool isExplosive =
-            SkillUtils::IsAttackableTower(&tower) &&
-            (Carries(tower, EItemTag::Explosive) || Carries(tower, EItemTag::AllPowerful));
+        const bool isExplosive = SkillUtils::IsAttackableTower(&tower) && Carries(tower, EItemTag::Explosive);
         const float maxAttackBonus = Value(0) * 100;
         return isExplosive ? Clamp(maxAttackBonus, 0.0f, kPercentPerPool * static_cast<float>(lavaCount)) : 0;
     }

@@ -240,9 +240,7 @@ public:
     }
 
 private:
-    static bool IsCurrentFreezeItem(const FieldItem& item) {
-        return item.HasTag(EItemTag::Freeze) || item.HasTag(EItemTag::AllPowerful);
-    }
+    static bool IsCurrentFreezeItem(const FieldItem& item) { return item.HasTag(EItemTag::Freeze); }
     // One unit that fails must not leave the others with their armor for good.
     static void Keep(std::int32_t keepArmorAmount) {
         CombatCleanupBatch batch;
