@@ -4,7 +4,6 @@
 #include "combat/session/combat_host_services.h"
 #include "combat/unit_state/contributions/attribute_contribution_binding.h"
 #include "combat/unit_state/state/unit_state.h"
-#include "core/events/events_manager.h"
 #include "economy/coin_manager.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/cleanup_batch.h"
@@ -13,7 +12,6 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
-#include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/links/coating_companions.h"
 #include "mechanics/links/connector_runtime_service.h"
 #include "mechanics/links/link_manager.h"
@@ -98,10 +96,8 @@ public:
     void Tick(float seconds) {
         if (disposed_ || !Owner) return;
         view_->Tick(seconds);
-        if (legendRefreshFrame_ && *legendRefreshFrame_ < Owner->World().Clock().Frame()) {
-            legendRefreshFrame_.reset();
-            RefreshDynamicAttribute();
-        }
+        // Units come and go in more ways than there are events for.
+        if (Kind == Coating::Legend) RefreshDynamicAttribute();
         if (First <= 0 || LevelManager::CurrentState() != LevelState::Combat) return;
         if (Kind == Coating::Regen)
             for (timer_ += seconds; timer_ >= First; timer_ -= First) Heal(RoundToInt(Second));
@@ -134,8 +130,6 @@ public:
     void Dispose() {
         if (std::exchange(disposed_, true)) return;
         events_.Clear();
-        EventsManager::RemoveEvent<EventType::T1_OnTowerDead>(this, &CoatingState::OnTowerDead);
-        EventsManager::RemoveEvent<EventType::T1_OnGeneDead>(this, &CoatingState::OnGeneDead);
         CombatCleanupBatch batch;
         batch.Run([&] { bonus_.Clear(); });
         if (unit_ && originalTags_) unit_->SetTags(*originalTags_);
@@ -163,20 +157,7 @@ private:
                     if (unit_) unit_->AddArmor(RoundToInt(First));
                 });
             if (tower_) events_ += tower_->OnTowerArmorChanged.Subscribe(this, refresh);
-        } else if (Kind == Coating::Legend) {
-            events_ += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe(
-                this, [this](const PlaceContext&) { ScheduleLegendRefresh(); });
-            EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &CoatingState::OnTowerDead);
-            EventsManager::AddEventListening<EventType::T1_OnGeneDead>(this, &CoatingState::OnGeneDead);
         }
-    }
-
-    void OnTowerDead(TowerBase* /*tower*/) { ScheduleLegendRefresh(); }
-    void OnGeneDead(GeneBase* /*gene*/) { ScheduleLegendRefresh(); }
-
-    // The lists of units are right only after the event, so they are counted in a later frame.
-    void ScheduleLegendRefresh() {
-        if (Owner) legendRefreshFrame_ = Owner->World().Clock().Frame();
     }
 
     // The bonus goes by the health that the unit had when it was coated.
@@ -232,7 +213,6 @@ private:
     float timer_ = 0;
     float distance_ = 0;
     Vector3 lastPlayerPosition_;
-    std::optional<std::int64_t> legendRefreshFrame_;
     SubscriptionBag events_;
     bool disposed_ = false;
 };
