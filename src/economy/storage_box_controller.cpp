@@ -221,6 +221,9 @@ void StorageBoxController::ReleaseFieldUnit(GridUnit& unit, StorageBoxItem& item
             batch.Run([&] { linkable->ClearLinks(); });
             batch.Run([&] { linkable->ClearLinkEffects(); });
         }
+        // While the unit still gives what it gave: only so does the update tell its neighbours what they
+        // lose.
+        batch.Run(LinkManager::UpdateBoardLinks);
         batch.Run([&] { unit.Object().SetActive(false); });
         batch.Run([&] { unit_moves::ReleaseEntity(unit.Get<EntityWithData>()); });
         batch.Run([&] { unitStates_->RemoveByEntity(entity); });
