@@ -257,7 +257,8 @@ void GridUnit::OnOverlayMouseExit() {
     // Only a crosshair of its own is taken back: the hand of a drag and the shovel pass over obstacles too.
     if (std::exchange(settingCrossCusor, false))
         if (auto* cursor = CursorManager::TryGetExisting()) cursor->SetCursorNormal();
-    if (!ShowsLinksWhenHovered()) return;
+    // Also when the fight has begun since the pointer came.
+    if (AffectsEnemyNavigation(this) || UnitType() == GridUnitType::UnlockChunk) return;
     if (auto* links = LinkManager::TryGetExisting()) links->HideUnitOutline(this);
     if (auto* hand = GridUnitPlaceHolder::TryGetExisting()) hand->ClearHoveredEnhanceUnit(this);
 }
