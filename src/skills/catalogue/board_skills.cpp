@@ -178,6 +178,8 @@ public:
 
 private:
     void ApplyToAllTowers() {
+        // Towers are bought in the shop, and a run that is continued there gets its skills back.
+        if (LevelManager::CurrentState() == LevelState::Shop) return;
         float attackBonusPerEmptyCell = Value(0, 3);
         if (const LevelManager* level = LevelManager::TryGetExisting(); Bonds::IsActive("B_AceAirspace"))
             attackBonusPerEmptyCell += std::max(0.0f, Bonds::GetAttributeValue("B_AceAirspace", 0, 1)) *

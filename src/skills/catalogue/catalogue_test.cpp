@@ -28,6 +28,7 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 
@@ -241,6 +242,17 @@ TEST_F(Catalogue, TheWarpPortalRescuesADestroyedTower) {
     const std::vector<StorageBoxItem*> stored = StorageBoxController::Instance()->Items();
     ASSERT_EQ(stored.size(), 1u);
     EXPECT_TRUE(stored[0]->WasWarpPortalDestroyed());
+}
+
+TEST_F(Catalogue, TheAirFreshenerActsOnlyInAFightAlsoAfterContinuing) {
+    const float plain = Gun(EUnitProperty::Atk);
+    GrantSkill(*this, "S_AirFreshener", 2);
+    EXPECT_EQ(Gun(EUnitProperty::Atk), plain);
+    SaveAndContinueInShop(*this);
+    gun = UnitOnCell({2, 3})->TryGet<TowerBase>();
+    EXPECT_EQ(Gun(EUnitProperty::Atk), plain);
+    Fight();
+    EXPECT_GT(Gun(EUnitProperty::Atk), plain);
 }
 
 TEST_F(Catalogue, TheStopwatchShortensCooldownsAndAddsUses) {
