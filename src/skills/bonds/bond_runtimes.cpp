@@ -5,7 +5,7 @@
 #include "economy/virtual_coin_manager.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
-#include "mechanics/towers/guard_phantom_registry.h"
+#include "mechanics/towers/guard_phantom_service.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/bonds/skill_bond_data.h"
@@ -183,6 +183,12 @@ public:
     using SkillBondRuntime::SkillBondRuntime;
     void Activate() override {
         if (!GuardPhantoms()) return;
+        GuardPhantomRegistry::Spawners spawners;
+        GuardPhantoms()->AppendAllServices(spawners);
+        std::vector<GuardShadowPhantomSnapshot> alive;
+        for (const auto& spawner : spawners) spawner->AppendActivePhantoms(alive);
+        for (const GuardShadowPhantomSnapshot& phantom : alive)
+            phantomRecords[phantom.InstanceId] = {{}, {phantom.Position.x, phantom.Position.y, 0}};
         subscriptions += GuardPhantoms()->PhantomCreated.Subscribe(
             [this](GuardPhantomService*, TowerBase*, std::int32_t id, SceneObject* visual) {
                 if (visual) phantomRecords[id] = {visual, visual->Transform().Position()};

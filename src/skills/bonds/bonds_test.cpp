@@ -9,6 +9,7 @@
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
+#include "mechanics/towers/guard_phantom_registry.h"
 #include "player/weapon_base.h"
 #include "save/save_manager.h"
 #include "skills/bonds/bond_kit.h"
@@ -25,6 +26,7 @@
 #include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "testing/play_units.h"
 #include "testing/skill_stage.h"
 
 namespace game {
@@ -165,6 +167,28 @@ TEST_F(SkillBonds, APiggyBankPropGrowsEveryOtherRoundAndComesBackAsAGene) {
     const GeneBase& gene = UnitOnCell({1, 2})->Get<GeneBase>();
     EXPECT_EQ(gene.Reward(), 3);
     EXPECT_EQ(gene.UnitState()->NightMarketPendingRoundCount(), 1);
+}
+
+TEST_F(SkillBonds, APhantomOlderThanTheGravityPuppetBurstsWhereItIs) {
+    TowerBase& guard = PutTower(*this, "T_StdSentry", {1, 1});
+    Skill& pet = GrantSkill(*this, "S_ShadowPet");
+    Fight();
+    Run(1);
+    pet.Execute();
+    std::vector<GuardShadowPhantomSnapshot> phantoms;
+    guard.GuardPhantoms()->AppendSnapshots(&guard, phantoms);
+    ASSERT_FALSE(phantoms.empty());
+    // As when a guard's phantom is left far behind.
+    guard.Transform().SetPosition({20, 0, 0});
+    Link("B_GravityPuppet");
+    const EnemyBase& dummy = PutDummy(*this, phantoms[0].Position);
+    std::int64_t before = dummy.Health();
+    ASSERT_TRUE(RunUntil([&] {
+        const bool isOver = guard.GuardPhantoms()->CountAllActivePhantoms() == 0;
+        if (!isOver) before = dummy.Health();
+        return isOver;
+    }));
+    EXPECT_LT(dummy.Health(), before);
 }
 
 TEST_F(SkillBonds, LavaThatLastsTheFightGrowsWithTheScorchedArmor) {
