@@ -94,6 +94,8 @@ public:
         elapsed_ = 0;
         return true;
     }
+    float Elapsed() const { return elapsed_; }
+    void SetElapsed(float seconds) { elapsed_ = seconds; }
 
 private:
     float elapsed_ = 0;
@@ -285,6 +287,8 @@ public:
                                    configuration.durabilityLoss * Source->SnowMultiplier());
     }
 
+    DecayClock& Decay() { return decay_; }
+
     const SourcePtr Source;
     const Ref<FieldItem> Target;
     const std::int32_t TargetId;
@@ -437,11 +441,17 @@ void DamageLifecycleService::ApplyLink(SceneObject* target, std::int32_t sourceI
         if (link->Source == source && link->TargetId == target->InstanceId()) return;
     const auto link = std::make_shared<DamageLifecycleLink>(*this, source, *unit);
     links_.push_back(link);
+    if (const auto elapsed = wear_.Resume(&source->Gene->Object(), target))
+        link->Decay().SetElapsed(*elapsed);
     link->Apply();
 }
 
 void DamageLifecycleService::ClearLinks(const SceneObject* target) {
     if (!target) return;
+    for (const LinkPtr& link : links_)
+        if (wear_.IsUpdating() && link->Target && link->TargetId == target->InstanceId() &&
+            link->Source->Gene)
+            wear_.Suspend(&link->Source->Gene->Object(), &link->Target->Object(), link->Decay().Elapsed());
     End([&](const DamageLifecycleLink& link) { return link.TargetId == target->InstanceId(); },
         [](const auto&) { return false; });
 }

@@ -6,6 +6,7 @@
 
 #include "core/prelude.h"
 #include "engine/base/function_ref.h"
+#include "mechanics/links/suspended_links.h"
 
 namespace engine {
 class SceneObject;
@@ -41,6 +42,7 @@ public:
     bool ContainsSource(std::int32_t objectId) const { return FindSource(objectId) != nullptr; }
     void ApplyLink(SceneObject* target, std::int32_t sourceId);
     void ClearLinks(const SceneObject* target);
+    LinkSuspension& Suspension() { return wear_; }
 
     // A simulated destruction has reached the object.
     void Damaged(const SceneObject* owner);
@@ -70,6 +72,8 @@ private:
     // Both in the order of their making; a board holds few.
     std::vector<SourcePtr> sources_;
     std::vector<LinkPtr> links_;
+    // How long links have worn their units, in seconds.
+    SuspendedLinks<float> wear_;
     // What a tick walks: its effects may add and remove sources and links.
     std::vector<SourcePtr> sourceBuffer_;
     std::vector<LinkPtr> linkBuffer_;

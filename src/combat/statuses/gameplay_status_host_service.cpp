@@ -508,11 +508,9 @@ void GameplayStatusHostService::SetAutomaticAttacksDisabled(EntityHandle target,
             bindings[target].Attach(*entityMap_->TryGetTower(target)->attackSolver);
     } else if (const auto binding = bindings.extract(target)) {
         binding.mapped().Forget();
-        // A change of links passes a disabled tower by, so it gets its neighbours' gifts back now.
-        if (LinkManager* links = acceptingUpdates_ ? LinkManager::TryGetExisting() : nullptr) {
-            KillTweens(*links, "RelinkAwakened");
-            DelayedCall(*links, "RelinkAwakened", 0, [links] { links->UpdateLinks(); });
-        }
+        LinkManager* links = acceptingUpdates_ ? LinkManager::TryGetExisting() : nullptr;
+        if (const SceneObject* tower = links ? entityMap_->TryGetObject(target) : nullptr)
+            links->GiveWhatWasMissed(*tower);
     }
 }
 

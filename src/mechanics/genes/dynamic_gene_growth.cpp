@@ -107,11 +107,14 @@ void DynamicGeneRuntimeService::OnDynamicGeneCombatEnd() {
         WeightManager::RemoveBonusWeightContribution(ingot->Object(), kBloodleadWeightKey);
     }
 
+    const auto forgetStacks = [](DynamicGeneLink& link) {
+        if (!link.Is(BloodWhip) && !link.Is(SagePaddle)) return;
+        link.Progress = {};
+        link.RuntimeStacks = 0;
+    };
+    suspendedLinks_.ForEach([&](const LinkPtr& link) { forgetStacks(*link); });
     for (const LinkPtr& link : std::vector(links_)) {
-        if (link->Is(BloodWhip) || link->Is(SagePaddle)) {
-            link->Progress = {};
-            link->RuntimeStacks = 0;
-        }
+        forgetStacks(*link);
         if (!link->IsUsable()) continue;
         if (link->Is(ValuationCube)) GrowSellPrice(*link);
         if (!link->Is(GlassWateringCan)) continue;

@@ -229,6 +229,24 @@ void DynamicGeneLink::Start() {
     }
 }
 
+void DynamicGeneLink::Suspend() {
+    SetAttribute(0);
+    if (Is(GravityAnchor)) runtime_.RefreshGravityAnchorWeight(Target());
+}
+
+void DynamicGeneLink::Resume() {
+    RefreshPeriodicHealing();
+    if (Is(GravityAnchor)) runtime_.RefreshGravityAnchorWeight(Target());
+    if (appliedHealMultiplier_) runtime_.RefreshHealMultiplier(Host.Get());
+}
+
+void DynamicGeneLink::TakeOver(const DynamicGeneLink& former) {
+    Progress = former.Progress;
+    RuntimeStacks = former.RuntimeStacks;
+    Elapsed = former.Elapsed;
+    ownRage_ = former.ownRage_;
+}
+
 void DynamicGeneLink::SetAttribute(float magnitude, std::vector<AttributeDependencyInput> dependencies) {
     if (disposed_ || !attributeState_ || (dependencies.empty() && magnitude == RequestedAttributeMagnitude))
         return;
@@ -273,7 +291,7 @@ void DynamicGeneLink::SetDynamicAttribute(float magnitude, std::string_view inpu
 }
 
 void DynamicGeneLink::RefreshPeriodicHealing() {
-    if (!Is(WhiteLily) && !Is(LizardTails)) return;
+    if (!HealsPeriodically()) return;
     AbilitySystemComponent* system = TryAbilitySystem();
     const bool isActive = system && system->TryGetActiveEffect(periodicHealingEffect_);
     if (isActive == IsUsable()) return;
@@ -314,18 +332,21 @@ std::int32_t DynamicGeneLink::OnArmorChanging(std::int32_t amount) {
     return 0;
 }
 
-// Only a rise is offered to a blood pact, and what a pact took never reaches the tower later.
+// Only a rise is offered to a blood pact, and what a pact took never reaches the tower later. A tower that
+// sleeps holds no rage, but its armor is still the same when it wakes.
 void DynamicGeneLink::RefreshArmorRage(bool inCombat) {
+    if (inCombat && !IsUsable()) return HoldRage(0);
     const ArmorHealingGeneConfiguration& rule = Source->ArmorHealing;
     const std::int32_t stacks =
-        inCombat && IsUsable()
+        inCombat
             ? Scaled(MultiplySaturating(WholeSteps(Tower->Armor(), rule.armorPerRageStep), rule.ragePerStep))
             : 0;
     const std::int32_t rise = stacks - std::exchange(RuntimeStacks, stacks);
     if (rise < 0)
-        HoldRage(std::min(heldRage_, stacks));
+        ownRage_ = std::min(ownRage_, stacks);
     else if (rise > 0 && !runtime_.TryAbsorbGeneRage(Tower.Get(), rise))
-        HoldRage(stacks);
+        ownRage_ = stacks;
+    HoldRage(ownRage_);
 }
 
 void DynamicGeneLink::HoldRage(std::int32_t stacks) {

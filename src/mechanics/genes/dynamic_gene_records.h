@@ -172,6 +172,11 @@ public:
                     std::span<const UnitId> route);
 
     void Start();
+    // Between these two the link is in nobody's list, and gives the unit no bonus.
+    void Suspend();
+    void Resume();
+    // Goes on with what a link between the same two units has gathered.
+    void TakeOver(const DynamicGeneLink& former);
     void Dispose();
     bool IsDisposed() const { return disposed_; }
 
@@ -191,7 +196,11 @@ public:
     void SetDynamicAttribute(float magnitude, std::string_view inputKey, const GameplayModifierValue& input,
                              const GameplayModifierValue& secondary, const UnitState* inputOwner);
 
+    bool HealsPeriodically() const {
+        return Is(DynamicGeneKind::WhiteLily) || Is(DynamicGeneKind::LizardTails);
+    }
     void RefreshPeriodicHealing();
+    void RemovePeriodicHealing();
     void RefreshHealMultiplier();
     bool HasAppliedHealMultiplier() const { return appliedHealMultiplier_; }
     void RefreshArmorRage(bool inCombat);
@@ -227,7 +236,6 @@ public:
 private:
     AbilitySystemComponent* TryAbilitySystem() const;
     std::int32_t OnArmorChanging(std::int32_t amount);
-    void RemovePeriodicHealing();
     void HoldRage(std::int32_t stacks);
 
     DynamicGeneRuntimeService& runtime_;
@@ -237,8 +245,8 @@ private:
     GameplayModifierValue lastDependencyInput_, lastDependencySecondary_;
     EffectHandle periodicHealingEffect_;
     Subscription armorSubscription_;
-    // The part of RuntimeStacks that reached the tower, and no blood pact.
-    std::int32_t heldRage_ = 0;
+    // The part of RuntimeStacks that is the tower's, and not a blood pact's, and what the tower holds of it.
+    std::int32_t ownRage_ = 0, heldRage_ = 0;
     bool appliedHealMultiplier_ = false;
     bool disposed_ = false;
 };

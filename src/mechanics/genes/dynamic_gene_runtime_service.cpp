@@ -35,7 +35,8 @@ void RunStepOf(Record& record, Step&& step) {
 
 }  // namespace
 
-DynamicGeneRuntimeService::DynamicGeneRuntimeService(const StatusSession& session) : session_(session) {}
+DynamicGeneRuntimeService::DynamicGeneRuntimeService(const StatusSession& session)
+    : session_(session), suspendedLinks_([](const LinkPtr& link) { link->Dispose(); }) {}
 
 DynamicGeneRuntimeService::~DynamicGeneRuntimeService() = default;
 
@@ -96,8 +97,10 @@ void DynamicGeneRuntimeService::ShutdownDynamicGeneGameplay() {
     CombatCleanupBatch batch;
     batch.Run([this] { acidPools_.Clear(); });
     targetLinks_.Clear();
+    formerHealers_.clear();
     const auto guards = std::exchange(guardIntegration_, nullptr);
     for (const LinkPtr& link : std::exchange(links_, {})) batch.Dispose(link);
+    batch.Run([this] { suspendedLinks_.Clear(); });
     batch.Dispose(guards);
     for (const auto& entry : std::exchange(sources_, {}))
         batch.Run([&] { ReleaseDynamicGeneOwnedState(*entry.second); });
@@ -197,23 +200,69 @@ void DynamicGeneRuntimeService::ApplyDynamicGeneLink(SceneObject* target, Abilit
                                                      std::span<const UnitId> route) {
     const SourcePtr* source = sources_.Find(sourceId);
     if (!source || !target || !system || !CanLink(**source, *target)) return;
-    const auto link = std::make_shared<DynamicGeneLink>(*this, *source, *target->TryGet<FieldItem>(), *system,
-                                                        applicationCount, route);
-    links_.push_back(link);
-    targetLinks_.Add(link->TargetObjectId, link);
-    link->Start();
+    const LinkPtr link =
+        ResumeOrMakeLink(*source, *target->TryGet<FieldItem>(), *system, applicationCount, route);
     if (guardIntegration_) guardIntegration_->RefreshGuardGeneLink(*link, 0);
     RefreshDynamicGeneAttribute(*link);
+}
+
+Self::LinkPtr DynamicGeneRuntimeService::ResumeOrMakeLink(const SourcePtr& source, FieldItem& host,
+                                                          const AbilitySystemComponent& system,
+                                                          std::int32_t applicationCount,
+                                                          std::span<const UnitId> route) {
+    const LinkPtr former = suspendedLinks_.Resume(source->Object(), &host.Object()).value_or(LinkPtr());
+    const bool isSamePair = former && former->Source == source && former->TargetEntity == system.Owner();
+    const bool goesOn = isSamePair && former->ApplicationCount == std::max(1, applicationCount) &&
+                        std::ranges::equal(former->Route, route);
+    const LinkPtr link =
+        goesOn ? former
+               : std::make_shared<DynamicGeneLink>(*this, source, host, system, applicationCount, route);
+    links_.push_back(link);
+    targetLinks_.Add(link->TargetObjectId, link);
+    if (goesOn) {
+        link->Resume();
+        return link;
+    }
+    if (isSamePair) link->TakeOver(*former);
+    if (former) former->Dispose();
+    link->Start();
+    return link;
 }
 
 void DynamicGeneRuntimeService::ClearDynamicGeneLinks(const SceneObject* target) {
     if (LinksTo(target).empty()) return;
     const std::int32_t id = target->InstanceId();
+    if (auto healers = HealersOf(id); suspendedLinks_.IsUpdating() && !healers.empty())
+        formerHealers_.try_emplace(id, std::move(healers));
     CombatCleanupBatch batch;
     for (const LinkPtr& link :
-         TakeLinks([id](const DynamicGeneLink& any) { return any.TargetObjectId == id; }))
-        batch.Dispose(link);
+         TakeLinks([id](const DynamicGeneLink& any) { return any.TargetObjectId == id; })) {
+        if (!suspendedLinks_.IsUpdating()) {
+            batch.Dispose(link);
+            continue;
+        }
+        batch.Run([&] { link->Suspend(); });
+        suspendedLinks_.Suspend(link->Source->Object(), link->Target(), link);
+    }
     batch.ThrowIfFailed();
+}
+
+std::vector<Self::LinkPtr> DynamicGeneRuntimeService::HealersOf(std::int32_t targetId) const {
+    std::vector<LinkPtr> healers;
+    std::ranges::copy_if(targetLinks_.Get(targetId), std::back_inserter(healers),
+                         [](const LinkPtr& link) { return link->HealsPeriodically(); });
+    return healers;
+}
+
+// A unit's healers share one effect, and the first sets its pace. So where another row of them has come
+// together, all begin anew.
+void DynamicGeneRuntimeService::RenewHealing() {
+    for (const auto& [id, former] : std::exchange(formerHealers_, {})) {
+        const std::vector<LinkPtr> healers = HealersOf(id);
+        if (healers == former) continue;
+        for (const LinkPtr& link : healers) RunStepOf(*link, [&] { link->RemovePeriodicHealing(); });
+        for (const LinkPtr& link : healers) RunStepOf(*link, [&] { link->RefreshPeriodicHealing(); });
+    }
 }
 
 // The newest comes first.
@@ -249,6 +298,7 @@ std::vector<Self::LinkPtr> DynamicGeneRuntimeService::LinksOf(const DynamicGeneS
 void DynamicGeneRuntimeService::TickDynamicGeneGameplay(float deltaSeconds) {
     if (disposed_) return;
     session_.services.HealingRemovals()->Flush();
+    RenewHealing();
     acidPools_.Tick(deltaSeconds);
     EnsureDynamicGeneSubscriptions();
     const bool inCombat = GeneRuntimeUtility::IsCombatActive();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -13,6 +14,7 @@
 #include "engine/base/ordered_map.h"
 #include "mechanics/genes/gene_acid_pool_runtime_service.h"
 #include "mechanics/genes/gene_target_link_index.h"
+#include "mechanics/links/suspended_links.h"
 
 namespace game {
 
@@ -65,6 +67,7 @@ public:
     void ApplyDynamicGeneLink(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
                               std::int32_t applicationCount, std::span<const UnitId> route);
     void ClearDynamicGeneLinks(const SceneObject* target);
+    LinkSuspension& Suspension() { return suspendedLinks_; }
     const OrderedMap<std::int32_t, SourcePtr>& DynamicGeneSources() const { return sources_; }
     // In the order in which they were made.
     const std::vector<LinkPtr>& DynamicGeneLinks() const { return links_; }
@@ -104,6 +107,10 @@ private:
     bool CanLink(const DynamicGeneSource& source, const SceneObject& target) const;
     template <class Match>
     std::vector<LinkPtr> TakeLinks(Match match);
+    std::vector<LinkPtr> HealersOf(std::int32_t targetId) const;
+    void RenewHealing();
+    LinkPtr ResumeOrMakeLink(const SourcePtr& source, FieldItem& host, const AbilitySystemComponent& system,
+                             std::int32_t applicationCount, std::span<const UnitId> route);
     // Good until the next change of links.
     std::span<const LinkPtr> LinksTo(const SceneObject* target) const;
     std::span<const LinkPtr> LinksTo(const TowerBase* tower) const;
@@ -143,6 +150,9 @@ private:
     OrderedMap<std::int32_t, SourcePtr> sources_;
     std::vector<LinkPtr> links_;
     GeneTargetLinkIndex<DynamicGeneLink> targetLinks_;
+    SuspendedLinks<LinkPtr> suspendedLinks_;
+    // Those of each unit whose links have been updated since the last tick, as they were before.
+    std::map<std::int32_t, std::vector<LinkPtr>> formerHealers_;
     std::vector<SourcePtr> tickSources_;
     std::vector<LinkPtr> tickLinks_;
     GeneAcidPoolRuntimeService acidPools_;

@@ -183,11 +183,19 @@ void EconomyChargeService::AddLink(SceneObject& target, const EconomyChargeSourc
         source, *target.TryGet<FieldItem>(), *session_.services.AttributeContributions(), chargeCompletions_);
     links_.InsertOrAssign(KeyOf(pair), link);
     linkIndex_.Add(pair);
+    if (const auto elapsed = charges_.Resume(link->Source(), &target)) link->SetElapsed(*elapsed);
     link->Apply();
 }
 
 void EconomyChargeService::ClearLinks(SceneObject* target) {
-    if (target) Mutate([this, id = target->InstanceId()] { ReleaseRegistrations(TakeLinks(id, true)); });
+    if (!target) return;
+    Mutate([this, id = target->InstanceId()] {
+        const std::vector<LinkPtr> links = TakeLinks(id, true);
+        for (const LinkPtr& link : links)
+            if (charges_.IsUpdating() && link->IsCharging())
+                charges_.Suspend(link->Source(), link->Target(), link->Elapsed());
+        ReleaseRegistrations(links);
+    });
 }
 
 std::vector<EconomyChargeService::LinkPtr> EconomyChargeService::TakeLinks(std::int32_t objectId,

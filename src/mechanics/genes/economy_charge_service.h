@@ -10,6 +10,7 @@
 #include "engine/base/ordered_map.h"
 #include "engine/scene/object.h"
 #include "mechanics/links/entity_link_index.h"
+#include "mechanics/links/suspended_links.h"
 #include "mechanics/towers/charge_acceleration_rules.h"
 
 namespace game {
@@ -55,6 +56,7 @@ public:
     // False for a gene whose effect doesn't travel through connectors.
     bool ApplyConnectorLink(SceneObject* target, SceneObject* sourceObject);
     void ClearLinks(SceneObject* target);
+    LinkSuspension& Suspension() { return charges_; }
     void RefreshAvailability();
     void CollectMortgageLinks(ILinkable* target);
 
@@ -92,6 +94,8 @@ private:
     // By the ids of source and target together.
     OrderedMap<std::uint64_t, LinkPtr> links_;
     EntityLinkIndex linkIndex_;
+    // How far the links' charges have come, in seconds.
+    SuspendedLinks<float> charges_;
     std::deque<std::function<void()>> mutations_;
     std::vector<SourcePtr> tickSources_;
     std::vector<LinkPtr> tickLinks_;

@@ -341,6 +341,7 @@ EconomyChargeLink::EconomyChargeLink(const EconomyChargeSource& source, FieldIte
                                      ChargeCompletionService& chargeCompletions)
     : contentId_(source.Id()),
       kind_(source.Kind()),
+      source_(source.Gene()->Object()),
       sourceUnit_(source.Gene()->Persistence()->LogicalId()),
       sourceEntity_(source.Gene()->CombatEntity()),
       configuration_(source.Configuration()),

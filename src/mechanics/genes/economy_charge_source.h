@@ -42,6 +42,8 @@ public:
     // Stops just short of the end.
     void Accelerate(float seconds);
     void Reset() { elapsed_ = 0; }
+    float Elapsed() const { return elapsed_; }
+    void SetElapsed(float seconds) { elapsed_ = seconds; }
     float Remaining() const { return std::max(0.0f, duration_ - elapsed_); }
 
 private:
@@ -126,7 +128,10 @@ public:
 
     // Null once the unit is gone.
     SceneObject* Target() const;
+    SceneObject* Source() const { return source_.Get(); }
     bool IsCharging() const;
+    float Elapsed() const { return clock_.Elapsed(); }
+    void SetElapsed(float seconds) { clock_.SetElapsed(seconds); }
 
     void Apply();
     void Tick(float deltaSeconds);
@@ -144,6 +149,7 @@ private:
 
     std::string contentId_;
     EconomyGeneKind kind_;
+    Ref<SceneObject> source_;
     UnitId sourceUnit_;
     EntityHandle sourceEntity_;
     EconomyChargeConfiguration configuration_;

@@ -1,4 +1,5 @@
 #include "combat/statuses/poison_runtime_service.h"
+#include "combat/statuses/status_runtime_service.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
@@ -99,6 +100,46 @@ TEST_F(Genes, ABloodPactEarnsFromGainedArmorAndNotFromLostArmor) {
     Step(3);
     EXPECT_EQ(VirtualCoins(), 10);
     EXPECT_FLOAT_EQ(Stat(gun), 10);
+}
+
+TEST_F(Genes, ABloodPactIsPaidOnceForTheSameArmorInAFight) {
+    TowerBase& gun = Gun();
+    Gene({"P_IronBloodfang", "10,1"});
+    Gene({"P_BloodPact", "1,2"}, kAbove);
+    GeneBase &first = Gene({"P_UniversalClay"}, {9, 6}), &second = Gene({"P_UniversalClay"}, {9, 4});
+    Fight();
+    gun.AddArmor(50);
+    Step(3);
+    EXPECT_EQ(VirtualCoins(), 10);
+    Remove(first);
+    EXPECT_EQ(VirtualCoins(), 10) << "after a death elsewhere";
+    gun.StatusRuntime()->ApplyDisabledItem(&gun.Object(), 0.3f);
+    Run(0.1);
+    Remove(second);
+    Run(0.5);
+    EXPECT_EQ(VirtualCoins(), 10) << "after its own sleep, in which the links changed";
+    gun.AddArmor(10);
+    Step(3);
+    EXPECT_EQ(VirtualCoins(), 12);
+    EXPECT_FLOAT_EQ(Stat(gun), 10);
+}
+
+TEST_F(Genes, AGunWakesWithAllThatItHadGathered) {
+    const TowerBase& gun = Gun();
+    GeneBase& whip = Gene({"P_BloodWhip", "4,2"});
+    GeneBase& elsewhere = Gene({"P_UniversalClay"}, {9, 6});
+    const auto stacks = [&] {
+        return Services().DynamicGenes()->ResolveDynamicGeneProjectileStacks(&whip.Object(), &gun);
+    };
+    Fight();
+    GiveMana(whip, 13);
+    ASSERT_EQ(stacks(), 6);
+    gun.StatusRuntime()->ApplyDisabledItem(&gun.Object(), 0.3f);
+    Step(2);
+    Remove(elsewhere);
+    EXPECT_EQ(stacks(), 0);
+    Run(0.5);
+    EXPECT_EQ(stacks(), 6);
 }
 
 TEST_F(Genes, RoundsPayArmorAttackAndPrice) {
@@ -309,6 +350,24 @@ TEST_F(Genes, ABlightedOrbSettlesThePoisonOfACrown) {
     EXPECT_TRUE(genes.TryConsumeBlightedManaSettlement(&gun, orb.Object().InstanceId(), 1, &dummy));
     EXPECT_GT(HealthLost(dummy), before);
     EXPECT_FALSE(genes.TryConsumeBlightedManaSettlement(&gun, orb.Object().InstanceId(), 2, &dummy));
+}
+
+TEST_F(Genes, ABlightedOrbKeepsItsChargesForTheNextFight) {
+    TowerBase& gun = Gun();
+    const GeneBase& orb = Gene({"P_BlightedManaOrb", "30,2"});
+    Fight();
+    GiveMana(gun, 30);
+    EndFight();
+    Fight();
+    EnemyBase& dummy = DummyNear(gun);
+    const ManaGeneRuntimeService& genes = *Services().ManaRuntime()->ManaGenes();
+    int settlements = 0;
+    for (int attack = 1; attack <= 3; ++attack) {
+        Services().PoisonRuntime()->TryApplyPoison(&dummy, &gun, &gun.Object(), 100, 100, 1);
+        settlements +=
+            genes.TryConsumeBlightedManaSettlement(&gun, orb.Object().InstanceId(), attack, &dummy);
+    }
+    EXPECT_EQ(settlements, 2);
 }
 
 TEST_F(Genes, PhantomsThatLastEarnManaForTheBoxAndItsGun) {

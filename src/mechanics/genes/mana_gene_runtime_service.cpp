@@ -55,6 +55,9 @@ bool IsAstral(const Self::LinkPtr& link) {
 
 // ---- beginning and end
 
+ManaGeneRuntimeService::ManaGeneRuntimeService(const StatusSession& session)
+    : session_(session), suspendedLinks_([this](const LinkPtr& link) { EndLink(link); }) {}
+
 AbilityRuntimeId ManaGeneRuntimeService::RegisterManaGeneGameplayDefinitions(GameplayCatalogSet& catalogs) {
     const GameplayAbilityDefinitionBuilder builder{
         .assetId = "GameplayAbility.Passive.ManaGeneProjectile",
@@ -97,6 +100,7 @@ void ManaGeneRuntimeService::ShutdownManaGeneGameplay() {
     for (const SourcePtr& source : CopySources())
         batch.Run([&] { RemoveManaGeneRuntimeSource(source->ObjectId); });
     for (const auto& entry : std::exchange(targets_, {})) batch.Run([&] { ClearTarget(*entry.second); });
+    batch.Run([this] { suspendedLinks_.Clear(); });
     batch.ThrowIfFailed();
 }
 
@@ -216,7 +220,11 @@ void ManaGeneRuntimeService::ApplyManaGeneLink(SceneObject* unit, AbilitySystemC
         if (earlier->Source == source) RemoveLink(earlier);
 
     auto* tower = unit->TryGet<TowerBase>();
-    const LinkPtr link = source->CreateLink(tower);
+    LinkPtr link = suspendedLinks_.Resume(source->OwnerObject(), unit).value_or(LinkPtr());
+    const bool goesOn = link && link->Source == source && link->Target == target &&
+                        link->ApplicationCount == std::max(1, applicationCount);
+    if (link && !goesOn) EndLink(link);
+    if (!goesOn) link = source->CreateLink(tower);
     if (!link) return;
     link->Source = source;
     link->Target = target;
@@ -225,9 +233,9 @@ void ManaGeneRuntimeService::ApplyManaGeneLink(SceneObject* unit, AbilitySystemC
     link->IsActive = true;
     target->Links.push_back(link);
     source->Links.push_back(link);
-    bool works = false;
+    bool works = goesOn;
     try {
-        works = link->Activate();
+        if (!goesOn) works = link->Activate();
     } catch (...) {
         RemoveLink(link);
         throw;
@@ -245,10 +253,19 @@ bool ManaGeneRuntimeService::EnsureProjectileAbility(ManaGeneTargetRegistration&
                                          "Mana Gene 链接命中", target.ProjectileAbility);
 }
 
-void ManaGeneRuntimeService::RemoveLink(const LinkPtr& link) {
-    if (!std::exchange(link->IsActive, false)) return;
+void ManaGeneRuntimeService::DetachLink(const LinkPtr& link) {
+    link->IsActive = false;
     std::erase(link->Target->Links, link);
     std::erase(link->Source->Links, link);
+}
+
+void ManaGeneRuntimeService::RemoveLink(const LinkPtr& link) {
+    if (!link->IsActive) return;
+    DetachLink(link);
+    EndLink(link);
+}
+
+void ManaGeneRuntimeService::EndLink(const LinkPtr& link) {
     CombatCleanupBatch batch;
     batch.Dispose(link);
     if (IsAstral(link)) batch.Run([&] { RefreshAstralTarget(*link->Target); });
@@ -256,7 +273,13 @@ void ManaGeneRuntimeService::RemoveLink(const LinkPtr& link) {
 }
 
 void ManaGeneRuntimeService::ClearManaGeneLinks(const SceneObject* unit) {
-    if (const TargetPtr target = FindTarget(unit)) ClearTarget(*target);
+    const TargetPtr target = FindTarget(unit);
+    if (target && suspendedLinks_.IsUpdating())
+        for (const LinkPtr& link : std::vector(target->Links.rbegin(), target->Links.rend())) {
+            DetachLink(link);
+            suspendedLinks_.Suspend(link->Source->OwnerObject(), target->OwnerObject.Get(), link);
+        }
+    if (target) ClearTarget(*target);
 }
 
 void ManaGeneRuntimeService::ClearTarget(ManaGeneTargetRegistration& target) {
@@ -340,6 +363,7 @@ void ManaGeneRuntimeService::OnManaGeneCombatEnd() {
         if (source->IsActive) source->OnCombatEnd();
     for (const LinkPtr& link : links)
         if (link->IsActive) link->OnCombatEnd();
+    suspendedLinks_.ForEach([](const LinkPtr& link) { link->OnCombatEnd(); });
 }
 
 // ---- astral anchors

@@ -14,6 +14,7 @@
 #include "engine/base/function_ref.h"
 #include "engine/base/ordered_map.h"
 #include "engine/base/ref.h"
+#include "mechanics/links/suspended_links.h"
 
 namespace game {
 
@@ -36,7 +37,7 @@ public:
     using LinkPtr = std::shared_ptr<ManaGeneLinkBinding>;
     using TargetPtr = std::shared_ptr<ManaGeneTargetRegistration>;
 
-    explicit ManaGeneRuntimeService(const StatusSession& session) : session_(session) {}
+    explicit ManaGeneRuntimeService(const StatusSession& session);
     const StatusSession& Session() const { return session_; }
 
     // ---- called by the session
@@ -62,6 +63,7 @@ public:
     void ApplyManaGeneLink(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
                            std::int32_t applicationCount);
     void ClearManaGeneLinks(const SceneObject* target);
+    LinkSuspension& Suspension() { return suspendedLinks_; }
 
     // ---- shots
     std::int32_t ResolveManablightProjectilePoisonStack(const SceneObject* source,
@@ -110,6 +112,9 @@ private:
     std::vector<SourcePtr> CopySources() const;
     TargetPtr EnsureTarget(SceneObject& unit, EntityHandle entity);
     bool EnsureProjectileAbility(ManaGeneTargetRegistration& target, AbilitySystemComponent& system) const;
+    // Out of the lists of both its ends.
+    static void DetachLink(const LinkPtr& link);
+    void EndLink(const LinkPtr& link);
     void RemoveLink(const LinkPtr& link);
     void ClearTarget(ManaGeneTargetRegistration& target);
     std::int32_t ReadGrowth(const SceneObject* source, ManaGeneGrowthKind kind) const;
@@ -129,6 +134,7 @@ private:
     OrderedMap<std::int32_t, ManaGeneGrowthRegistration> growthSources_;
     OrderedMap<std::int32_t, SourcePtr> sources_;
     OrderedMap<std::int32_t, TargetPtr> targets_;
+    SuspendedLinks<LinkPtr> suspendedLinks_;
     std::vector<ManaGeneDispatchWorkspace> workspacePool_;
     AbilityRuntimeId projectileAbilityId_;
     Ref<LevelManager> levelManager_;

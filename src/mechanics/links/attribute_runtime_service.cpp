@@ -278,6 +278,25 @@ void AttributeRuntimeService::ClearLinkEffects(SceneObject* target) {
     batch.ThrowIfFailed();
 }
 
+void AttributeRuntimeService::RunLinkUpdate(FunctionRef<void()> update) const {
+    const CombatHostServices& services = session_.services;
+    LinkSuspension* const suspensions[] = {
+        &services.DynamicGenes()->Suspension(), &services.ManaRuntime()->ManaGenes()->Suspension(),
+        &services.EconomyCharge()->Suspension(), &services.DamageLifecycle()->Suspension(),
+        &services.LinkedCombat()->Registry.Suspension()};
+    for (LinkSuspension* links : suspensions) links->BeginUpdate();
+    std::exception_ptr failure;
+    try {
+        update();
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    CombatCleanupBatch batch;
+    for (LinkSuspension* links : suspensions) batch.Run([&] { links->EndUpdate(); });
+    if (failure) std::rethrow_exception(failure);
+    batch.ThrowIfFailed();
+}
+
 void AttributeRuntimeService::ApplyTowerTagAttributeModifier(TowerBase* tower, EUnitProperty property,
                                                              EPropertyBonusType bonusType, float magnitude,
                                                              std::string_view slot) {

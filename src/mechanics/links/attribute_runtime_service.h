@@ -5,6 +5,7 @@
 #include "combat/unit_state/contributions/contribution_handles.h"
 #include "combat/unit_state/values/attribute_source.h"
 #include "engine/base/event.h"
+#include "engine/base/function_ref.h"
 #include "engine/base/ordered_map.h"
 
 #include <span>
@@ -57,6 +58,9 @@ public:
                                    bool allowRootMechanic, std::span<const UnitId> route);
     bool HasConnectorLinkProvider(SceneObject* source, bool allowRootMechanic) const;
     void ClearLinkEffects(SceneObject* target);
+    // The update clears the link effects of many units and applies them again. A link that it finds again
+    // goes on with all that it has gathered.
+    void RunLinkUpdate(FunctionRef<void()> update) const;
     // The bonus lasts until the tower's link effects are next cleared.
     void ApplyTowerTagAttributeModifier(TowerBase* tower, EUnitProperty property,
                                         EPropertyBonusType bonusType, float magnitude, std::string_view slot);

@@ -247,6 +247,13 @@ void LinkManager::UpdateLinks() {
     }
 }
 
+void LinkManager::GiveWhatWasMissed(const SceneObject& awakened) {
+    constexpr const char* kId = "GiveWhatWasMissed";
+    if (std::ranges::none_of(sleepers_, [&](const auto& unit) { return unit.Get() == &awakened; })) return;
+    KillTweens(*this, kId);
+    DelayedCall(*this, kId, 0, [this] { UpdateLinks(); });
+}
+
 void LinkManager::UpdateLinksCore() {
     const Units placed = CollectUnits(dragonConnect, true);
     LinkGraph graph = FindLinks(placed);
@@ -293,8 +300,19 @@ void LinkManager::ApplyLinksAndMortgages(std::span<const Ref<GridUnit>> placed, 
     coinChanges.Dispose();
 }
 
-// Each step is done for all units before the next begins: what a unit gives depends on its own links.
 void LinkManager::ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon) {
+    sleepers_.clear();
+    for (const Ref<GridUnit>& unit : placed)
+        if (const auto* entity = unit->TryGet<EntityWithData>(); entity && entity->IsTemporarilyDisabled())
+            sleepers_.emplace_back(unit->Object());
+    const CombatHostServicesPtr services = ServicesOf(placed);
+    const auto apply = [&] { ApplyEachLink(placed, weapon, services.get()); };
+    services ? services->AttributeRuntime()->RunLinkUpdate(apply) : apply();
+}
+
+// Each step is done for all units before the next begins: what a unit gives depends on its own links.
+void LinkManager::ApplyEachLink(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon,
+                                const CombatHostServices* services) {
     struct Member {
         Ref<ILinkable> linkable;
         const Units* linked;
@@ -306,7 +324,6 @@ void LinkManager::ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeap
         for (const auto& [linkable, linked] : members)
             if (linkable) step(*linkable, linked);
     };
-    const CombatHostServicesPtr services = ServicesOf(placed);
     // A dragon that is no unit of its own here still ends networks, and would keep what they once gave it.
     if (!dragonConnect)
         for (const Ref<GridUnit>& unit : CollectUnits(true, true))
@@ -320,9 +337,7 @@ void LinkManager::ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeap
     if (weapon) weapon->ClearLinkEffects();
     forEach([](ILinkable& unit, const Units*) { unit.ClearLinkEffects(); });
     forEach([](ILinkable& unit, const Units* linked) {
-        if (linked) return unit.ApplyLinks(*linked);
-        unit.ClearLinks();
-        unit.ClearLinkEffects();
+        unit.ApplyLinks(linked ? std::span(*linked) : std::span<const Ref<GridUnit>>());
     });
     forEach([](ILinkable& unit, const Units* linked) {
         if (linked) unit.ApplyLinkContributions();

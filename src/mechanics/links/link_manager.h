@@ -13,6 +13,7 @@
 
 namespace game {
 
+class CombatHostServices;
 class CombatSession;
 class GeneBase;
 class GridUnit;
@@ -69,6 +70,8 @@ public:
     // The same for the board of the running game; nothing where there is none.
     static void UpdateBoardLinks();
     bool IsUpdatingLinks() const { return processingLinkUpdates_; }
+    // In the next frame: an update passes a sleeping unit by, so it gets what it has missed when it wakes.
+    void GiveWhatWasMissed(const SceneObject& awakened);
     void SetDragonConnectable(bool isConnectable);
     void BindGameplaySession(CombatSession* session);
     void UnbindGameplaySession(const CombatSession* session);
@@ -115,6 +118,8 @@ private:
     void UpdateLinksCore();
     void ApplyLinksAndMortgages(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon);
     void ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon);
+    void ApplyEachLink(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon,
+                       const CombatHostServices* services);
     LinkDisplayer* TryGetDisplayer() const;
     void SubscribeMana();
     void OnTowerDead(TowerBase* tower);
@@ -128,6 +133,8 @@ private:
     std::unique_ptr<LinkAuxiliaryTexts> auxiliaryTexts_;
     SubscriptionBag subscriptions_;
     Subscription manaSubscription_;
+    // Those that slept through the last update.
+    std::vector<Ref<SceneObject>> sleepers_;
     bool processingLinkUpdates_ = false;
     bool linkUpdateRequested_ = false;
     bool isDragging_ = false;

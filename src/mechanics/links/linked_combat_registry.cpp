@@ -60,12 +60,42 @@ bool LinkedCombatRegistry::IsCurrentTarget(const LinkedCombatTargetRegistration&
 }
 
 void LinkedCombatRegistry::ClearTargetContributions(const SceneObject* unit) {
-    if (const TargetPtr target = FindTarget(unit)) target->Contributions.clear();
+    const TargetPtr target = FindTarget(unit);
+    if (!target) return;
+    std::vector<LinkedCombatContribution> cleared = std::exchange(target->Contributions, {});
+    while (suspended_.IsUpdating() && !cleared.empty()) {
+        const auto isOther = [id = cleared.front().sourceId](const auto& one) { return one.sourceId != id; };
+        const auto first = std::stable_partition(cleared.begin(), cleared.end(), isOther);
+        const auto source = sources_.FindLive(first->sourceId);
+        suspended_.Suspend(source ? source->OwnerObject.Get() : nullptr, target->OwnerObject.Get(),
+                           {first, cleared.end()});
+        cleared.erase(first, cleared.end());
+    }
+}
+
+void LinkedCombatRegistry::SetContributions(LinkedCombatTargetRegistration& target,
+                                            const LinkedCombatSourceRegistration& source,
+                                            std::int32_t applicationCount) {
+    const std::int32_t id = source.OwnerObject->InstanceId();
+    target.RemoveSource(id);
+    const auto former = suspended_.Resume(source.OwnerObject.Get(), target.OwnerObject.Get());
+    std::size_t number = 0;
+    for (std::int32_t application = 0; application < applicationCount; ++application)
+        for (std::int32_t i = 0; i < source.Providers.count; ++i, ++number) {
+            LinkedCombatContribution& one =
+                target.Contributions.emplace_back(LinkedCombatContribution{source.Providers.Get(i), id});
+            if (!former || number >= former->size()) continue;
+            one.elapsed = (*former)[number].elapsed;
+            one.counter = (*former)[number].counter;
+        }
 }
 
 void LinkedCombatRegistry::ResetIntervals() {
     for (const auto& [id, target] : targets_)
         for (LinkedCombatContribution& one : target->Contributions) one.ResetInterval();
+    suspended_.ForEach([](std::vector<LinkedCombatContribution>& contributions) {
+        for (LinkedCombatContribution& one : contributions) one.ResetInterval();
+    });
 }
 
 void LinkedCombatRegistry::ReleaseEntity(std::int32_t objectId, bool forgetReusableState) {
@@ -76,6 +106,7 @@ void LinkedCombatRegistry::ReleaseEntity(std::int32_t objectId, bool forgetReusa
 
 void LinkedCombatRegistry::Clear() {
     sources_.Clear();
+    suspended_.Clear();
     for (const auto& [id, target] : std::exchange(targets_, {})) target->ReleaseEntity();
 }
 

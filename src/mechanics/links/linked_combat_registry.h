@@ -3,12 +3,13 @@
 #include "combat/content/rules/linked_rules.h"
 #include "engine/base/ordered_map.h"
 #include "mechanics/links/link_sources.h"
+#include "mechanics/links/suspended_links.h"
 
 namespace game {
 
 using LinkedCombatSourceRegistration = LinkSources<LinkedCombatRuleSet>::Registration;
 
-// One rule of a gene on one unit, with its progress. It begins anew with every link update.
+// One rule of a gene on one unit, with its progress.
 struct LinkedCombatContribution {
     LinkedCombatRule rule;
     std::int32_t sourceId = 0;
@@ -53,6 +54,10 @@ public:
     // In the order of their first links.
     const OrderedMap<std::int32_t, TargetPtr>& Targets() const { return targets_; }
     void ClearTargetContributions(const SceneObject* unit);
+    // Replaces what the gene has given the unit before with so many copies of each of its rules.
+    void SetContributions(LinkedCombatTargetRegistration& target,
+                          const LinkedCombatSourceRegistration& source, std::int32_t applicationCount);
+    LinkSuspension& Suspension() { return suspended_; }
     // Kills stay counted.
     void ResetIntervals();
 
@@ -63,6 +68,7 @@ private:
     const StatusSession& session_;
     LinkSources<LinkedCombatRuleSet> sources_;
     OrderedMap<std::int32_t, TargetPtr> targets_;
+    SuspendedLinks<std::vector<LinkedCombatContribution>> suspended_;
 };
 
 }  // namespace game

@@ -27,10 +27,7 @@ void LinkedCombatBindingService::Apply(SceneObject* unit, AbilitySystemComponent
                                "链接战斗事件") ||
         registry.FindLiveSource(sourceId) != source)
         return;
-    target->RemoveSource(sourceId);
-    for (std::int32_t application = 0; application < applicationCount; ++application)
-        for (std::int32_t i = 0; i < source->Providers.count; ++i)
-            target->Contributions.push_back({source->Providers.Get(i), sourceId});
+    registry.SetContributions(*target, *source, applicationCount);
 }
 
 // ---- armor

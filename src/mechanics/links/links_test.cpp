@@ -2,6 +2,13 @@
 #include "combat/session/combat_host_services.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/status_runtime_service.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_sell_slot.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
+#include "economy/storage_box_slot.h"
+#include "engine/render/material.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/detect_target_comp_base.h"
 #include "field/entities/gene_base.h"
@@ -12,6 +19,7 @@
 #include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
+#include "run/loop/level_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_units.h"
@@ -61,6 +69,97 @@ TEST_F(Links, AGunThatWasDisabledWhileLinksChangedHasItsGenesAgainWhenItWakes) {
     ASSERT_LT(RangeOf(pistol), linked);
     Run(1);
     EXPECT_FLOAT_EQ(RangeOf(pistol), linked);
+}
+
+TEST_F(Links, AGunKeepsNothingOfItsLastNeighbourWhateverWayThatLeaves) {
+    const std::pair<const char*, void (*)(GameDriver&, TowerBase&)> kWays[] = {
+        {"dragged away",
+         [](GameDriver& game, TowerBase& wall) {
+             game.Drag(wall, AimAtCell({9, 6}));
+         }},
+        {"into the tray",
+         [](GameDriver& game, TowerBase& wall) {
+             game.Drag(wall, *StorageBoxController::Instance()->Slot());
+         }},
+        {"stored by a rule",
+         [](GameDriver&, TowerBase& wall) {
+             StorageBoxController::Instance()->StoreFromField(wall.gridUnit.Get());
+         }},
+        {"sold",
+         [](GameDriver& game, TowerBase& wall) { game.Drag(wall, *ShopController::Instance()->SellSlot()); }},
+        {"dead", [](GameDriver&, TowerBase& wall) { Hurt(wall, 10'000); }}};
+    StartOnOpenBoard(*this);
+    const TowerBase& gun = PutTower(*this, "T_HeavyManaGun", {1, 4});
+    const float alone = gun.ReadPropertyValue(EUnitProperty::Atk);
+    for (const auto& [way, leave] : kWays) {
+        SCOPED_TRACE(way);
+        TowerBase& wall = PutTower(*this, "T_SapphireWall", {1, 3});
+        EXPECT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), alone);
+        leave(*this, wall);
+        Run(0.5);
+        EXPECT_FLOAT_EQ(gun.ReadPropertyValue(EUnitProperty::Atk), alone);
+    }
+}
+
+TEST_F(Links, ANeighbourTellsOnceWhatItHasLostWhateverWayAGeneLeaves) {
+    const std::pair<const char*, void (*)(GameDriver&, GeneBase&)> kWays[] = {
+        {"dragged away",
+         [](GameDriver& game, GeneBase& scope) {
+             game.Drag(scope, AimAtCell({9, 6}));
+         }},
+        {"into the tray",
+         [](GameDriver& game, GeneBase& scope) {
+             game.Drag(scope, *StorageBoxController::Instance()->Slot());
+         }},
+        {"stored by a rule",
+         [](GameDriver&, GeneBase& scope) {
+             StorageBoxController::Instance()->StoreFromField(scope.gridUnit.Get());
+         }},
+        {"dead", [](GameDriver&, GeneBase& scope) { Hurt(scope, 10'000); }}};
+    StartOnOpenBoard(*this);
+    PutTower(*this, "T_Pistol", {2, 2});
+    for (const auto& [way, leave] : kWays) {
+        SCOPED_TRACE(way);
+        GeneBase& scope = PutGene(*this, "P_Scope", {3, 2});
+        Run(1);
+        std::vector<std::string> shown;
+        const Subscription reader = Find<FloatingTextManager>().textShown.Subscribe(
+            [&](std::string_view text, EFloatingTextType) { shown.emplace_back(text); });
+        leave(*this, scope);
+        Run(1);
+        EXPECT_EQ(std::ranges::count(shown, "Range -30%"), 1);
+    }
+}
+
+TEST_F(Links, ALegendCoatingFollowsTheTopRankUnitsOnTheField) {
+    StartOnOpenBoard(*this);
+    TowerBase& pistol = PutTower(*this, "T_Pistol", {1, 1});
+    const float plain = pistol.ReadPropertyValue(EUnitProperty::Atk);
+    ASSERT_TRUE(pistol.Coatings()->ApplyCoating(pistol.gridUnit.Get(), "P_LegendCoating", false).Success);
+    TowerBase& best = PutTower(*this, "T_AegisBulwark", {8, 5});
+    Drag(best, AimAtCell({9, 5}));
+    Step(3);
+    EXPECT_GT(pistol.ReadPropertyValue(EUnitProperty::Atk), plain);
+    StorageBoxController::Instance()->StoreFromField(best.gridUnit.Get());
+    Step(2);
+    EXPECT_EQ(pistol.ReadPropertyValue(EUnitProperty::Atk), plain);
+}
+
+TEST_F(Links, AnOutlineGoesWithThePointerWhenTheFightHasBegunMeanwhile) {
+    StartOnOpenBoard(*this);
+    const GeneBase& scope = PutGene(*this, "P_Scope", {1, 1});
+    const auto isOutlined = [&] {
+        return scope.gridUnit->CellsGroup()->SR()->OwnMaterial().GetFloat(PropertyIdOf("_Overlay")) > 0;
+    };
+    MoveTo(scope);
+    Run(0.2);
+    ASSERT_TRUE(isOutlined());
+    // A key can do this while the pointer rests on the gene.
+    LevelManager::Instance()->SwitchState(LevelState::Combat);
+    Step(2);
+    MoveTo(AimAtCell({9, 6}));
+    Run(0.2);
+    EXPECT_FALSE(isOutlined());
 }
 
 TEST_F(Links, GenesAddUpAndADeadOneGivesNothing) {
