@@ -1,16 +1,21 @@
 #include "camp/altars/weapon_token_panel.h"
+#include "camp/grounds/area_trigger.h"
 #include "camp/grounds/ship_effects.h"
 #include "camp/npcs/camp_npc_controller.h"
+#include "engine/bodies/bodies.h"
+#include "engine/bodies/collider.h"
 #include "engine/render/light.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/scroll_view.h"
+#include "field/entities/player_controller.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "tutorials/camp_dialogue_trigger.h"
 
 #include <regex>
+#include <set>
 
 namespace game {
 namespace {
@@ -90,6 +95,44 @@ TEST_F(CampLooks, TheWreckCracklesAndAsksToBeLookedAtUntilItWas) {
 
     PutPrincessAt(*this, Find<OpenItemUnlocker>().Transform().Position().XY());
     EXPECT_TRUE(RunUntil([&] { return !mark.IsEnabled(); }, 30));
+}
+
+// Wherever she can walk, her crown is in sight.
+TEST_F(CampLooks, ThePrincessNeverVanishesBehindAnything) {
+    StartInFullCamp(*this, true, 0);
+    constexpr float kStep = 0.25f, kCrown = 0.3f, kEdge = 0.15f;
+    const auto& feet = PlayerController::MainPlayer()->Get<CircleCollider>();
+    const SpriteRenderer& body =
+        PlayerController::MainPlayer()->Object().FindPath("BodyHolder/Body")->Get<SpriteRenderer>();
+    const Vector2 start = feet.Bounds().center.XY();
+    const Rect look = Rect::FromMinMax(body.Bounds().Min().XY() - start, body.Bounds().Max().XY() - start);
+    std::vector<Rect> things;
+    for (const DepthFromHeight* thing : World().FindAll<DepthFromHeight>())
+        if (const auto* picture = thing->TryGet<SpriteRenderer>())
+            things.push_back(Rect::FromMinMax(picture->Bounds().Min().XY(), picture->Bounds().Max().XY()));
+
+    std::vector<Vector2Int> places{{0, 0}};
+    std::set<std::pair<int, int>> seen{{0, 0}};
+    std::vector<Collider*> touched;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        const Vector2 at = start + places[i].ToFloat() * kStep;
+        for (const Rect& thing : things) {
+            const bool isBehind = at.y + look.y > thing.y,
+                       isCovered = at.x + look.x > thing.x - kEdge &&
+                                   at.x + look.XMax() < thing.XMax() + kEdge &&
+                                   at.y + look.YMax() - kCrown < thing.YMax();
+            EXPECT_FALSE(isBehind && isCovered && at.y < thing.YMax()) << at.x << ", " << at.y;
+        }
+        for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+            const Vector2Int next = places[i] + step;
+            if (!seen.emplace(next.x, next.y).second) continue;
+            World().Module<Bodies>().OverlapCircle(start + next.ToFloat() * kStep, feet.Radius(), touched,
+                                                   {LayerMask::All(), false});
+            std::erase(touched, &feet);
+            if (touched.empty()) places.push_back(next);
+        }
+    }
+    EXPECT_GT(places.size(), 500u);
 }
 
 }  // namespace
