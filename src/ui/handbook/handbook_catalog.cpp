@@ -255,6 +255,12 @@ Catalog::HandbookCatalog(const HandbookRecords& records, bool onlyAvailable, std
         if (const auto* bought = saves->ProgressInputs().UnlockedItems())
             unlockedItemIds_ = {bought->begin(), bought->end()};
     if (onlyAvailable_) PrepareTokenFilter();
+    // On both pages: what can be bought isn't locked on either.
+    if (const auto* pool = World::Current().FindFirst<ShopItemPool>(true);
+        pool && LevelManager::TryGetExisting()) {
+        const auto onSale = pool->GetAllSellableIDs();
+        itemIdsOnSale_ = {onSale.begin(), onSale.end()};
+    }
     RefreshGeneratedItemState();
     CalculateEffectivelyLockedItems();
 }
@@ -269,7 +275,6 @@ void Catalog::PrepareTokenFilter() {
         refreshPureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
     const ShopItemPool* pool = World::Current().FindFirst<ShopItemPool>(true);
     if (pool && pool->tokenSystemEnabled) refreshTokenTags_ = pool->tokenList;
-    if (board && pool) itemIdsOnSale_ = toIds(pool->GetAllSellableIDs());
     snapshotMilliseconds_ = GetElapsedMilliseconds(start);
 }
 

@@ -219,6 +219,10 @@ TEST_F(Handbook, ThisRunHasAllThatTheShopMaySellAndWhatCanBeMadeOfIt) {
         std::ranges::find(combinations.CombinableDatas(), "T_AegisWall", &CombinableData::targetID);
     ASSERT_NE(recipe, combinations.CombinableDatas().end());
     EXPECT_TRUE(combinations.IsRecipeFullyAvailableForDisplay(&*recipe));
+    // Nor is anything locked on the other page that the shop sells.
+    Press("AllTab");
+    for (const std::string& id : Find<ShopItemPool>().GetAllSellableIDs())
+        EXPECT_FALSE(Unit(id).UnitData().IsLocked) << id;
 }
 
 TEST_F(Handbook, ASkillWhoseLevelsDontDifferIsDescribedOnce) {
