@@ -1,5 +1,6 @@
 #include "app/all_content_rules.h"
 
+#include "app/shown_text_rules.h"
 #include "catalog/black_board/catalogue_rules.h"
 #include "catalog/black_board/content_rules.h"
 #include "combat/content/definitions/content_catalog.h"
@@ -84,7 +85,8 @@ std::vector<std::string> CheckAllContent() {
         [&] { return CheckBullets(files); },
         &CheckSounds,
         &CheckDifficultyContent,
-        &CheckWaves};
+        &CheckWaves,
+        [&] { return CheckShownTexts(files); }};
     for (const auto& check : checks) {
         try {
             const std::vector<std::string> found = check();

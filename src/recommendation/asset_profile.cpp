@@ -139,7 +139,7 @@ void AssetProfile::AccumulateMortgagedRoleLoss(std::string_view id, float weight
 
 void AssetProfile::AccumulateRecoverySkills(const GeneRecommendationSnapshot& snapshot) {
     const auto owns = [&](std::string_view id) { return snapshot.FindOwnedSkill(id) ? 1.0f : 0.0f; };
-    WarpPortalRecoveryWeight = owns("S_WarpPortal");
+    WarpPortalRecoveryWeight = std::max(owns("WS_WarpPortal"), owns("S_WarpPortal"));
     BigPolicyRecoveryWeight = owns("S_BigPolicy");
     DirectDestructionPayoutWeight = owns("S_Recoverer");
     OffshoreVaultStoredPayoutBoost = owns("S_OffshoreVault");

@@ -175,7 +175,7 @@ std::optional<Unit> Unit::OfRecord(const std::string& id) {
     const TowerDataSO* tower = FindTower(id);
     const GeneDataSO* gene = FindGene(id);
     if (!tower && !gene) return std::nullopt;
-    return Unit{.ID = id,
+    return Unit{.ID = tower ? tower->ID : gene->ID,
                 .IsTower = tower != nullptr,
                 .IsWall = tower && tower->IsWall > 0,
                 .Rarity = tower ? tower->RankLevel : static_cast<EItemRarity>(gene->RankLevel),
@@ -213,8 +213,9 @@ const TowerDataSO* recommendation::FindTower(const std::string& id) {
 }
 
 const GeneDataSO* recommendation::FindGene(const std::string& id) {
-    const Ref<GeneDataSO>* record = GameBlackBoard::GenesSO.Find(id);
-    return record ? record->Get() : nullptr;
+    // Old builds name some genes by ids that were given up.
+    const GameBlackBoard* catalogue = GameBlackBoard::TryGetExisting();
+    return catalogue ? catalogue->GetGeneData(id).Get() : nullptr;
 }
 
 const std::vector<EItemTag>* recommendation::FindTags(const std::string& id) {

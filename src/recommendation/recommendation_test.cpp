@@ -231,6 +231,19 @@ TEST_F(Recommendation, TheRecordsOwnTextsTellWhatTheyServe) {
     for (const Ref<SkillDataSO>& skill : board.AllSkills)
         EXPECT_TRUE(std::ranges::any_of(skill->Description, [](char letter) { return letter & 0x80; }))
             << skill->ID;
+    const auto has = [](const std::string& id, Playstyle playstyle) {
+        return id.starts_with("S_")
+                   ? RecommendationSignals::CollectSkillSignals(SkillRecord(id)).Has(playstyle)
+                   : RecommendationSignals::CollectEntitySignals(id).Has(playstyle);
+    };
+    for (const char* id : {"P_CoinAmulet", "P_CoinCoil", "P_GoldenThorn", "P_MidasStone", "T_CoinRain"})
+        EXPECT_TRUE(has(id, Playstyle::CoinScaling)) << id;
+    for (const char* id : {"T_BloodWall", "P_WhiteLily", "P_LizardTails", "P_RegenCoating", "P_SanguineMist"})
+        EXPECT_TRUE(has(id, Playstyle::StorageRecovery)) << id;
+    for (const char* id : {"T_BerserkMine", "T_MartyrSpikes", "P_ChainedDetonator"})
+        EXPECT_FALSE(has(id, Playstyle::StorageRecovery)) << id;
+    for (const char* id : {"S_WealthToken", "S_BulletToken", "S_GuardToken"})
+        EXPECT_FALSE(has(id, Playstyle::TreasureAccess)) << id;
     // A gene needs every one of its tags among the tokens, and most have this one.
     EXPECT_TRUE(!board.TokenSystemEnabled || IsAmong(EItemTag::Normal, board.OwnedTokenTags));
 }
@@ -304,7 +317,7 @@ TEST_F(Recommendation, AnExportedBuildGetsItsBonusesMortgagesAndCoinsBack) {
         .towers = {{.id = tower->ID, .gridPos = {-1, 0}, .persistentSnapshot = saved},
                    {tower->ID, {-1, -1}, -1},
                    {"T_Unknown"}},
-        .genes = {{"P_MortgageContract"}, {"P_GoldRing", {20, 20}}},
+        .genes = {{"P_MortgageContract"}, {"P_GoldRing", {20, 20}}, {"P_IronPaddle", {30, 30}}},
         .storageItems = {{"P_GoldRing", 100}, {"P_GoldRing", 500, true}}};
 
     std::optional<GeneRecommendationResult> result;
@@ -316,6 +329,7 @@ TEST_F(Recommendation, AnExportedBuildGetsItsBonusesMortgagesAndCoinsBack) {
     EXPECT_EQ(board.FieldTowers[0].HpRatio, 1);
     EXPECT_TRUE(board.FieldTowers[0].IsMortgaged);
     EXPECT_FALSE(board.FieldTowers[1].IsMortgaged) << "a corner is no contact";
+    EXPECT_EQ(board.FieldItemCounts["P_IronRuler"], 1) << "an id that was given up";
     EXPECT_EQ(board.OwnedSkills.size(), 1u);
     EXPECT_EQ(board.OffshoreVaultVirtualCoinContribution, 30);
     EXPECT_GT(board.MortgageVirtualCoinContribution, 0);

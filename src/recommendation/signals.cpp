@@ -104,8 +104,7 @@ constexpr std::pair<std::string_view, Playstyle> kPlaystylesById[] = {
     {"S_InvisibleHand", Playstyle::AdjacencyScaling}, {"S_Recoverer", Playstyle::CoinScaling},
     {"S_BigPolicy", Playstyle::StorageRecovery},      {"S_BigPolicy", Playstyle::StorageValue},
     {"S_OffshoreVault", Playstyle::StorageValue},     {"S_OffshoreVault", Playstyle::CoinScaling},
-    {"S_WarpPortal", Playstyle::StorageRecovery},     {"S_GreedyHand", Playstyle::AdjacencyScaling},
-    {"S_GreedyHand", Playstyle::CoinScaling},
+    {"S_GreedyHand", Playstyle::AdjacencyScaling},    {"S_GreedyHand", Playstyle::CoinScaling},
 };
 
 std::unordered_map<std::string, RecommendationSignals> entitySignalCache;
@@ -198,7 +197,10 @@ RecommendationSignals RecommendationSignals::CollectSkillSignals(const SkillData
     for (const Trigger trigger : skill.SkillTriggerTypes) AddListed(signals, kTriggerPlaystyles, trigger);
     AddListed(signals, kPlaystylesById, skill.ID);
     // The portal only costs coins, and the recoverer brings nothing back, whatever their texts mention.
-    if (skill.ID == "S_WarpPortal") std::erase(signals.Playstyles, Playstyle::CoinScaling);
+    if (IsWarpPortalId(skill.ID)) {
+        signals.Add(Playstyle::StorageRecovery);
+        std::erase(signals.Playstyles, Playstyle::CoinScaling);
+    }
     if (skill.ID == "S_Recoverer") std::erase(signals.Playstyles, Playstyle::StorageRecovery);
     return signals;
 }

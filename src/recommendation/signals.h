@@ -74,6 +74,11 @@ constexpr bool IsStrategicTag(EItemTag tag) {
     return tag > EItemTag::Normal;
 }
 
+// Chests hand out the weapon skill; the run's own twin is the developers'.
+inline bool IsWarpPortalId(std::string_view skillId) {
+    return skillId == "WS_WarpPortal" || skillId == "S_WarpPortal";
+}
+
 inline bool IsSkillTokenId(std::string_view skillId) {
     return skillId.ends_with("Token");
 }

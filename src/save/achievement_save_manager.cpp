@@ -103,14 +103,14 @@ void AchievementSaveManager::Load() {
     try {
         if (FileExists(GetSavePath())) {
             state.cache = ReadFile(GetSavePath());
-            GameLog::LogInfo(Format("[AchievementSaveManager] ���سɹ�������ɳɾ�: {0}",
+            GameLog::LogInfo(Format("[AchievementSaveManager] 加载成功，已完成成就: {0}",
                                     state.cache->completedAchievements.size()));
         } else {
-            GameLog::LogInfo("[AchievementSaveManager] �޴浵�ļ�������������");
+            GameLog::LogInfo("[AchievementSaveManager] 无存档文件，创建新存档");
         }
         state.canSave = true;
     } catch (const Error& failure) {
-        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
+        GameLog::LogError("[AchievementSaveManager] 加载失败: " + failure.Message());
         state.canSave = SetAsideIfDamaged(failure);
     }
 }
@@ -125,9 +125,9 @@ void AchievementSaveManager::Save(bool force) {
                              [](const std::string& text) { GameLog::LogWarning(text); });
         state.isDirty = false;
         state.lastSaveTime = WallClock::now();
-        GameLog::LogInfo("[AchievementSaveManager] ����ɹ�");
+        GameLog::LogInfo("[AchievementSaveManager] 保存成功");
     } catch (const Error& failure) {
-        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
+        GameLog::LogError("[AchievementSaveManager] 保存失败: " + failure.Message());
         SaveTroubles::Occurred.RaiseLogged(SaveTrouble::NotWritten);
         // A full disk isn't tried again in every frame.
         state.lastSaveTime = WallClock::now();
@@ -144,7 +144,7 @@ void AchievementSaveManager::MarkAchievementCompleted(const std::string& key) {
     state.cache->completedAchievements.push_back(key);
     state.isDirty = true;
     Save(true);
-    GameLog::LogInfo("[AchievementSaveManager] �ɾ� [" + key + "] �ѱ�����");
+    GameLog::LogInfo("[AchievementSaveManager] 成就 [" + key + "] 已完成");
 }
 
 std::vector<std::string> AchievementSaveManager::GetAllAchievementKeys() {
@@ -176,7 +176,7 @@ void AchievementSaveManager::Reset() {
     state.cache.emplace();
     state.isDirty = true;
     Save(true);
-    GameLog::LogInfo("[AchievementSaveManager] ���������гɾ�����");
+    GameLog::LogInfo("[AchievementSaveManager] 已重置所有成就数据");
 }
 
 void AchievementSaveManager::Add(std::int32_t& counter, std::int32_t amount) {

@@ -2,6 +2,7 @@
 
 #include "catalog/records/skill_data.h"
 #include "core/language/localization_kit.h"
+#include "core/logging/game_log.h"
 #include "engine/base/text.h"
 #include "player/weapon_skill_reward_catalog.h"
 
@@ -44,6 +45,22 @@ TextArguments SkillTexts::Arguments(const SkillDataSO& data, std::int32_t level)
     formats.resize(values.size(), "number");
     TextArguments arguments;
     for (std::size_t i = 0; i < values.size(); ++i) arguments.emplace_back(Highlight(values[i], formats[i]));
+    return arguments;
+}
+
+TextArguments SkillTexts::CardArguments(const SkillDataSO& data, std::int32_t current, std::int32_t target) {
+    const std::vector<float> before = data.GetSkillAttributeValues(current),
+                             after = data.GetSkillAttributeValues(target);
+    TextArguments arguments;
+    for (const std::string& format : ExtractFormatsFromDescription(data.Description, false)) {
+        const std::size_t i = arguments.size();
+        if (i >= after.size()) {
+            GameLog::LogErrorFormat("索引超出skillAttributeValues范围：{0}", i);
+            break;
+        }
+        const std::string now = Highlight(before[i], format), next = Highlight(after[i], format);
+        arguments.emplace_back(now == next ? next : now + " → " + next);
+    }
     return arguments;
 }
 

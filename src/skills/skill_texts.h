@@ -25,6 +25,8 @@ public:
                                                                   bool countBareMarkers = true);
     // One highlighted number for each value of the level.
     static TextArguments Arguments(const SkillDataSO& data, std::int32_t level);
+    // On a card a bare marker counts for nothing, and a number that changes shows both levels.
+    static TextArguments CardArguments(const SkillDataSO& data, std::int32_t current, std::int32_t target);
     static std::string Highlight(float value, std::string_view format);
 };
 

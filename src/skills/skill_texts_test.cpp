@@ -2,7 +2,6 @@
 
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/text/label.h"
-#include "player/weapon_skill_reward_catalog.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/loot/skill_option_ui.h"
@@ -52,7 +51,6 @@ TEST_P(SkillWords, EveryCardAndTooltipShowsItsNumbersAndHasRoomForThem) {
     std::vector<std::pair<std::size_t, SkillDataSO*>> byLength;
 
     for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
-        if (WeaponSkillRewardCatalog::IsReward(record.Get())) continue;
         SCOPED_TRACE(id);
         SkillItemUI* slot = nullptr;
         for (std::int32_t level = 1; level <= std::min(record->MaxStack, 5); ++level) {

@@ -4,6 +4,8 @@
 #include "engine/content/content_text.h"
 
 #include <algorithm>
+#include <charconv>
+#include <optional>
 #include <set>
 
 namespace engine {
@@ -24,6 +26,48 @@ std::string TextOf(const JsonValue& object, std::string_view member) {
 // Asked each time: a start option may replace the game's content.
 const ContentFiles& FilesOf(const ContentFiles* files) {
     return files ? *files : GameContent();
+}
+
+// Between the colon and the brace of a place "{0:one|several}".
+struct Forms {
+    std::size_t argument = 0;
+    std::string_view one, several;
+    std::size_t end = 0;  // Behind the brace.
+};
+
+// What begins at an opening brace, unless it is a plain place. The forms may contain places themselves.
+std::optional<Forms> TryReadForms(std::string_view text, std::size_t brace) {
+    Forms forms;
+    const auto [after, error] =
+        std::from_chars(text.data() + brace + 1, text.data() + text.size(), forms.argument);
+    std::size_t at = static_cast<std::size_t>(after - text.data());
+    if (error != std::errc() || at >= text.size() || text[at] != ':') return std::nullopt;
+    const std::size_t begin = ++at;
+    std::size_t bar = text.npos;
+    for (int depth = 0; at < text.size(); ++at) {
+        if (text[at] == '{') ++depth;
+        if (text[at] == '}' && depth-- == 0) break;
+        if (text[at] == '|' && depth == 0 && bar == text.npos) bar = at;
+    }
+    if (at == text.size() || bar == text.npos) return std::nullopt;
+    forms.one = text.substr(begin, bar - begin);
+    forms.several = text.substr(bar + 1, at - bar - 1);
+    forms.end = at + 1;
+    return forms;
+}
+
+// Values often come as texts, in a colour of their own: "<color=red>1</color>".
+bool IsOne(const TextArgument& argument) {
+    const std::string shown = Format("{0}", argument.Lend());
+    std::string plain;
+    for (std::size_t at = 0; at < shown.size(); ++at) {
+        const std::size_t end = shown[at] == '<' ? shown.find('>', at) : shown.npos;
+        if (end == shown.npos)
+            plain += shown[at];
+        else
+            at = end;
+    }
+    return plain == "1";
 }
 
 std::vector<Locale> ReadLocales(const ContentFiles& files) {
@@ -140,13 +184,30 @@ std::string Language::Fill(std::string_view text, const TextArguments& arguments
     std::vector<FormatArgument> lent;
     for (const TextArgument& argument : arguments) lent.push_back(argument.Lend());
     std::string filled;
-    if (TryFormatList(filled, text, lent)) return filled;
+    if (TryFormatList(filled, ChooseForms(text, arguments), lent)) return filled;
     static std::set<std::string, std::less<>> told;
     if (told.find(text) == told.end()) {
         told.emplace(text);
         LogWarning("The arguments don't fit this text: " + std::string(text));
     }
     return std::string(text);
+}
+
+std::string Language::ChooseForms(std::string_view text, const TextArguments& arguments) {
+    std::string chosen;
+    while (true) {
+        const std::size_t brace = text.find('{');
+        chosen += text.substr(0, brace);
+        if (brace == text.npos) return chosen;
+        const std::optional<Forms> forms = TryReadForms(text, brace);
+        if (forms && forms->argument < arguments.size()) {
+            chosen += IsOne(arguments[forms->argument]) ? forms->one : forms->several;
+            text.remove_prefix(forms->end);
+        } else {
+            chosen += '{';
+            text.remove_prefix(brace + 1);
+        }
+    }
 }
 
 std::vector<std::string_view> Language::Keys(std::string_view table) const {

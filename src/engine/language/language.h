@@ -65,8 +65,11 @@ public:
     // arguments the text comes as it is written, braces included.
     std::string Text(std::string_view table, std::string_view key, const TextArguments& arguments = {},
                      const Locale* locale = nullptr) const;
-    // Arguments that don't fit are logged once; the text then stays unfilled.
+    // Arguments that don't fit are logged once; the text then stays unfilled. Besides values, "{0}
+    // {0:wound|wounds}" and "every {0:tile|{0} tiles}" give what to say for one, and for any other number.
     static std::string Fill(std::string_view text, const TextArguments& arguments);
+    // Only the choice between one and several, for texts whose values come in by other ways.
+    static std::string ChooseForms(std::string_view text, const TextArguments& arguments);
 
     // Those of the selected locale and its fallbacks.
     std::vector<std::string_view> Keys(std::string_view table) const;

@@ -72,6 +72,22 @@ TEST_F(LanguageTest, FillsArgumentsAndTellsOnceWhenTheyDoNotFit) {
     EXPECT_EQ(log.Count(LogType::Warning), 1);
 }
 
+TEST_F(LanguageTest, ATextHasItsOwnWordsForOneAndForSeveral) {
+    constexpr std::string_view kText = "{0} {0:wound|wounds} every {1:tile|{1} tiles}";
+    const struct {
+        TextArguments arguments;
+        std::string_view text;
+    } cases[] = {{{1, 2.0f}, "1 wound every 2 tiles"},
+                 {{0, "1"}, "0 wounds every tile"},
+                 {{"<color=red>1</color>", 0.5f}, "<color=red>1</color> wound every 0.5 tiles"},
+                 {{"<color=red>1</color> → <color=red>2</color>", 1},
+                  "<color=red>1</color> → <color=red>2</color> wounds every tile"},
+                 {{"11", "1%"}, "11 wounds every 1% tiles"}};
+    for (const auto& one : cases) EXPECT_EQ(Language::Fill(kText, one.arguments), one.text);
+    // Without its value, or without an end, a place stays as it is written.
+    EXPECT_EQ(Language::ChooseForms("{1:a|b} {0:a|b", {1}), "{1:a|b} {0:a|b");
+}
+
 TEST_F(LanguageTest, StartsEvenWhenTheSelectorFails) {
     LogCapture log;
     language->Start([](auto) -> const Locale* { throw Error(ErrorKind::InvalidOperation, "none"); });

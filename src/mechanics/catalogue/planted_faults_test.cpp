@@ -58,6 +58,22 @@ constexpr PlantedFault kFaults[] = {
      "'S_Fan_Desc' in zh-Hans asks for 9"},
     {"Localization/en/EnemyTag", "\"Angry_Desc\": \"", "\"Angry_Desc\": \"{8}",
      "'Angry_Desc' in en asks for 9"},
+    // What players would read on a card, in a tooltip and in the handbook.
+    {"SO/WeaponSkills/WS_HoloLens", ":number>秒留下", ">秒留下",
+     "Localization/en/WeaponSkill.json:27:22: players read \"Every {0} seconds the princess leaves a lens"},
+    {"Localization/en/SkillBond", "Value:0:number> seconds, and deal", "Value:7:number> seconds, and deal",
+     "Localization/en/SkillBond.json:2:18: players read \"After a dash, thorns circle the princess for "
+     "<Skill"},
+    {"Localization/en/Obstacle", "Pays 1 coin", "Pays {0} coins", "players read \"Pays {0} coins whenever"},
+    {"Localization/en/Skill", "{0:wound|wounds} to their", "wound to their", "players read \"2 wound\""},
+    {"Localization/en/Tower", "T_PhotonRifle_Desc\": \"Its beam pierces 4 enemies",
+     "T_PhotonRifle_Desc\": \"Its beam pierces everything", "'T_PhotonRifle' pierces 4 enemies"},
+    {"Localization/en/Prop", "every {0} weight of the gun", "every {0} weight",
+     "it doesn't tell whose weight counts"},
+    {"SO/Skill/S_WarpPortal", "\"DebugOnly\": true,", "",
+     "'S_WarpPortal' and 'WS_WarpPortal' can be offered under one name"},
+    {"Localization/zh-Hans/DragonSkill", "时光倒流\"", "倒流时光\"",
+     "players read '时光倒流', the record's displayName"},
     // Out of reach, and recipes.
     {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false",
      "no run can obtain 'P_CrownofGuns'"},

@@ -75,7 +75,7 @@ void SceneUnlockerPanel::OnDisable() {
 
 void SceneUnlockerPanel::Initialize() {
     defaultSceneNameSpacing_ = selectedNameText->CharacterSpacing();
-    for (const std::string_view id : SceneUnlockProgress::SceneIds)
+    for (const std::string_view id : SceneUnlockProgress::SceneIdsInOrderOfShow)
         AddCard(std::string(id)).Get<SceneUnlockerCard>().Initialize(id);
 }
 

@@ -9,6 +9,8 @@ namespace game {
 class SceneUnlockProgress {
 public:
     static constexpr std::string_view SceneIds[] = {"Forest", "Desert", "Snow", "Crystal"};
+    // As players see them, wherever they choose one.
+    static constexpr std::string_view SceneIdsInOrderOfShow[] = {"Forest", "Snow", "Crystal", "Desert"};
     static constexpr std::int32_t Cost = 500;
 
     explicit SceneUnlockProgress(const MainProgressData* record);

@@ -14,6 +14,7 @@
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/modes/difficulty_manager.h"
+#include "run/modes/game_mode_unlock_progress.h"
 #include "run/setup/custom_difficulty_selection_panel.h"
 #include "run/setup/teleport_hints.h"
 #include "run/setup/teleport_panel.h"
@@ -130,8 +131,10 @@ void TeleportPanel::SetDifficultyOptions(std::vector<TeleportDifficultyOption> o
 void TeleportPanel::PrepareOptions() {
     if (!hasCustomSceneOptions_) {
         sceneOptions_.clear();
-        for (const std::string id : {"Forest", "Snow", "Crystal", "Desert"})
+        for (const std::string_view scene : SceneUnlockProgress::SceneIdsInOrderOfShow) {
+            const std::string id(scene);
             sceneOptions_.push_back({Named("Scene" + id), id});
+        }
     }
     RebuildDifficultyOptions();
     if (hasCustomModeOptions_) return;

@@ -113,7 +113,8 @@ std::string SkillBondDataSO::GetLocalizedDescriptionTemplate() const {
 std::string SkillBondDataSO::GetDescription() const {
     constexpr std::string_view kStart = "<SkillBondAttributeValue";
     const std::vector<float>& values = GetAttributeValues();
-    std::string text = GetLocalizedDescriptionTemplate();
+    std::string text =
+        Language::ChooseForms(GetLocalizedDescriptionTemplate(), TextArguments(values.begin(), values.end()));
     std::size_t running = 0;
     for (std::size_t at = text.find(kStart); at != text.npos; at = text.find(kStart, at + 1)) {
         const std::size_t from = at + kStart.size(), end = text.find('>', from);

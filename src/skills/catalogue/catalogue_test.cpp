@@ -12,7 +12,6 @@
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/gameplay_coating_service.h"
-#include "player/weapon_skill_reward_catalog.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
@@ -24,6 +23,7 @@
 #include "skills/hud/whetstone_qte_view.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
+#include "skills/skill_texts.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -67,12 +67,12 @@ protected:
 
 TEST_F(Catalogue, EveryRecordHasAClassAPictureAndWordsForAllItsNumbers) {
     for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
-        if (WeaponSkillRewardCatalog::IsReward(record.Get())) continue;
         SCOPED_TRACE(id);
         EXPECT_TRUE(SkillRegistry::TryFind(record->SkillClassName));
         EXPECT_TRUE(record->Icon);
-        const std::string words = LocalizationKit::GetLocalizedText("Skill", id + "_Desc");
-        EXPECT_NE(words, id + "_Desc");
+        const std::string key = SkillTexts::Key(id) + "_Desc",
+                          words = LocalizationKit::GetLocalizedText(SkillTexts::Table(*record), key);
+        EXPECT_NE(words, key);
         for (std::size_t i = 0; i < record->SkillAttributeConfigs.size(); ++i)
             EXPECT_NE(words.find("{" + std::to_string(i) + "}"), words.npos);
     }

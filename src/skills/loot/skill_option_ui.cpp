@@ -122,33 +122,14 @@ void SkillOptionUI::Fill(SkillDataSO& data, const Levels& levels, SelectHandler 
                                       : Format("Lv.{0}", levels.target));
     ShowHowToFire();
     ShowTokenIcons();
-    LocalizationKit::SetLocalization(descriptionText.Get(), table, key + "_Desc",
-                                     DescriptionArguments(levels));
+    LocalizationKit::SetLocalization(
+        descriptionText.Get(), table, key + "_Desc",
+        SkillTexts::CardArguments(data, levels.current.value_or(levels.target), levels.target));
     GameLog::LogFormat("技能稀有度：{0}", data.Rarity);
     if (rarityColorController) rarityColorController->SetRarityByInt(data.Rarity);
     if (rarityPips && data.Rarity >= 1 && data.Rarity <= std::ssize(rarityPipSprites))
         rarityPips->SetSprite(rarityPipSprites[static_cast<std::size_t>(data.Rarity - 1)]);
     RebuildBondHint();
-}
-
-TextArguments SkillOptionUI::DescriptionArguments(const Levels& levels) const {
-    const std::vector<float> target = skillData->GetSkillAttributeValues(levels.target);
-    const std::vector<float> current =
-        skillData->GetSkillAttributeValues(levels.current.value_or(levels.target));
-    TextArguments arguments;
-    for (const std::string& format :
-         SkillTexts::ExtractFormatsFromDescription(skillData->Description, false)) {
-        const std::size_t i = arguments.size();
-        if (i >= target.size()) {
-            GameLog::LogErrorFormat("索引超出skillAttributeValues范围：{0}", i);
-            break;
-        }
-        // Only a number that changes gets an arrow.
-        const std::string now = SkillTexts::Highlight(current[i], format),
-                          next = SkillTexts::Highlight(target[i], format);
-        arguments.emplace_back(now == next ? next : now + " → " + next);
-    }
-    return arguments;
 }
 
 void SkillOptionUI::ShowHowToFire() {

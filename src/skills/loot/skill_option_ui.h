@@ -75,7 +75,6 @@ private:
     };
 
     void Fill(SkillDataSO& data, const Levels& levels, SelectHandler onSelect);
-    TextArguments DescriptionArguments(const Levels& levels) const;
     void ShowHowToFire();
     void ShowTokenIcons();
     void RebuildBondHint();

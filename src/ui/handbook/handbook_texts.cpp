@@ -140,6 +140,7 @@ std::string Texts::FormatSkillDescription(std::string_view text, std::span<const
 
 std::string Texts::FormatLocalizedDescription(std::string text, std::span<const float> values,
                                               const Formats& formatTypes) {
+    text = Language::ChooseForms(text, TextArguments(values.begin(), values.end()));
     for (std::size_t i = 0; i < values.size(); ++i)
         text = ReplaceAll(text, "{" + std::to_string(i) + "}",
                           Marked(values[i], i < formatTypes.size() ? formatTypes[i] : "number"));
