@@ -1,5 +1,6 @@
 #include "app/all_content_rules.h"
 
+#include "app/locked_picture_rules.h"
 #include "app/shown_text_rules.h"
 #include "catalog/black_board/catalogue_rules.h"
 #include "catalog/black_board/content_rules.h"
@@ -9,6 +10,7 @@
 #include "engine/audio/sound_system.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_check.h"
+#include "engine/content/unset_references.h"
 #include "field/bullets/bullet_template_asset.h"
 #include "presentation/audio/audio_event_database.h"
 #include "run/difficulty/difficulty_content_rules.h"
@@ -86,6 +88,8 @@ std::vector<std::string> CheckAllContent() {
         &CheckSounds,
         &CheckDifficultyContent,
         &CheckWaves,
+        [&] { return CheckReferences(files); },
+        [&] { return CheckLockedPictures(files); },
         [&] { return CheckShownTexts(files); }};
     for (const auto& check : checks) {
         try {

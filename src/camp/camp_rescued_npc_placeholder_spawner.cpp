@@ -8,6 +8,7 @@
 #include "engine/bodies/collider.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/scene.h"
@@ -23,6 +24,7 @@ namespace game {
 REGISTER_TYPE(CampNpcSpawnMarker)
     .Field("npcId", &CampNpcSpawnMarker::npcId)
     .Field("campNpcPrefabOverride", &CampNpcSpawnMarker::campNpcPrefabOverride);
+MAY_STAY_EMPTY(CampNpcSpawnMarker, "campNpcPrefabOverride");
 REGISTER_TYPE(CampRescuedNpcPlaceholderSpawner)
     .Field("useSceneSpawnMarkers", &CampRescuedNpcPlaceholderSpawner::useSceneSpawnMarkers)
     .Field("fallbackToCatalogPositions", &CampRescuedNpcPlaceholderSpawner::fallbackToCatalogPositions)

@@ -4,6 +4,7 @@
 #include "core/hooks/game_telemetry.h"
 #include "economy/pickups.h"
 #include "economy/unit_moves.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "field/entities/player_controller.h"
@@ -19,6 +20,7 @@ const ProcessHook reset(ProcessStage::Reset, "CoinManager", [] { CoinManager::On
 }
 
 REGISTER_TYPE(CoinManager).Field("coinRange", &CoinManager::coinRange).Field("player", &CoinManager::player);
+MAY_STAY_EMPTY(CoinManager, "player");
 
 void CoinManager::StoreBalance(std::int64_t requested, const Cause& cause) {
     const std::int32_t before = coin_;

@@ -6,6 +6,7 @@
 #include "engine/base/random.h"
 #include "engine/bodies/body.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/tween/tween.h"
 #include "engine/ui/graphics/image.h"
@@ -24,6 +25,7 @@ REGISTER_TYPE(CoinGenerator)
     .Field("spawnInterval", &CoinGenerator::spawnInterval)
     .Field("flyWaitRange", &CoinGenerator::flyWaitRange)
     .Field("coinUITarget", &CoinGenerator::coinUITarget);
+MAY_STAY_EMPTY(CoinGenerator, "coinUITarget");
 REGISTER_TYPE(Currency)
     .Field("value", &Currency::value)
     .Field("horizontalSpeedRange", &Currency::horizontalSpeedRange)
@@ -38,6 +40,7 @@ REGISTER_TYPE(CurrencyGenerator)
     .Field("maxCurrencyValue", &CurrencyGenerator::maxCurrencyValue)
     .Field("spawnInterval", &CurrencyGenerator::spawnInterval)
     .Field("currencyUITarget", &CurrencyGenerator::currencyUITarget);
+MAY_STAY_EMPTY(CurrencyGenerator, "currencyUITarget");
 
 namespace {
 

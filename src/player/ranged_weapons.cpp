@@ -3,6 +3,7 @@
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_effects.h"
@@ -25,6 +26,7 @@ REGISTER_TYPE(GuardingRangedWeapon)
     .Field("onlyGuardDuringCombat", &GuardingRangedWeapon::onlyGuardDuringCombat)
     .Field("playDeflectParticle", &GuardingRangedWeapon::playDeflectParticle)
     .Field("deflectParticleId", &GuardingRangedWeapon::deflectParticleId);
+MAY_STAY_EMPTY(GuardingRangedWeapon, "bodyGuardCenter");
 REGISTER_TYPE(BowWeapon).Base<GuardingRangedWeapon>().Field("woundStackPerHit", &BowWeapon::woundStackPerHit);
 REGISTER_TYPE(LaserWeapon)
     .Base<GuardingRangedWeapon>()

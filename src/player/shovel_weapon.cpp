@@ -1,6 +1,7 @@
 #include "engine/animation/animator.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/enemies/enemy_base.h"
@@ -216,5 +217,6 @@ REGISTER_TYPE(ShovelWeapon)
     .Field("onlyGuardDuringCombat", &ShovelWeapon::onlyGuardDuringCombat)
     .Field("playDeflectParticle", &ShovelWeapon::playDeflectParticle)
     .Field("deflectParticleId", &ShovelWeapon::deflectParticleId);
+MAY_STAY_EMPTY(ShovelWeapon, "bodyGuardCenter", "shovelFX", "weaponGuardCenter");
 
 }  // namespace game

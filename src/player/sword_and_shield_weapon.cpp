@@ -1,5 +1,6 @@
 #include "engine/animation/animator.h"
 #include "engine/base/scratch_list.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
@@ -196,6 +197,7 @@ REGISTER_TYPE(SwordAndShieldWeapon)
     .Field("upperAttackRange", &SwordAndShieldWeapon::upperAttackRange)
     .Field("lowerAttackRange", &SwordAndShieldWeapon::lowerAttackRange)
     .Field("damageTimePercent", &SwordAndShieldWeapon::damageTimePercent);
+MAY_STAY_EMPTY(SwordAndShieldWeapon, "UntriggeredGOs", "pivot2");
 REGISTER_TYPE(SwordAndShieldCamp)
     .Field("pivot", &SwordAndShieldCamp::pivot)
     .Field("pivot2", &SwordAndShieldCamp::pivot2)

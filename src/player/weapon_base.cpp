@@ -15,6 +15,7 @@
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
@@ -48,6 +49,7 @@ REGISTER_TYPE(WeaponBase)
     .Field("targetLayer", &WeaponBase::targetLayer)
     .Field("manualTargetFXPrefab", &WeaponBase::manualTargetFXPrefab)
     .Field("manualTargetFXOffset", &WeaponBase::manualTargetFXOffset);
+MAY_STAY_EMPTY(WeaponBase, "bulletPrefab", "manualTargetFXPrefab");
 
 namespace {
 

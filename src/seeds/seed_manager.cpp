@@ -3,6 +3,7 @@
 #include "catalog/damage/damage_int_math.h"
 #include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/tower_base.h"
@@ -18,6 +19,7 @@ REGISTER_TYPE(SeedManager)
     .Field("enhancedFruitSprites", &SeedManager::enhancedFruitSprites)
     .Field("goldConeFruitSprite", &SeedManager::goldConeFruitSprite)
     .Field("seedSprite", &SeedManager::seedSprite);
+MAY_STAY_EMPTY(SeedManager, "seedSprite");
 
 Event<const SeedEventPayload&, bool> SeedManager::OnSeedPlaced, SeedManager::OnFruitCreated;
 Event<const SeedEventPayload&> SeedManager::OnFruitConsumed;

@@ -7,6 +7,7 @@
 #include "camp/npcs/camp_npc_controller.h"
 #include "engine/base/random.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
@@ -34,6 +35,7 @@ REGISTER_TYPE(CampBlacksmithForgePresentation)
     .Field("sparkDirectionAngle", &CampBlacksmithForgePresentation::sparkDirectionAngle)
     .Field("sparkSpeedRange", &CampBlacksmithForgePresentation::sparkSpeedRange)
     .Field("sparkSpawnRadius", &CampBlacksmithForgePresentation::sparkSpawnRadius);
+MAY_STAY_EMPTY(CampBlacksmithForgePresentation, "anvil", "hammer", "playerDialogueAnchor");
 REGISTER_TYPE(CampWeaponUnlockPresentation)
     .Field("panelCloseDelay", &CampWeaponUnlockPresentation::panelCloseDelay)
     .Field("cameraBlendDuration", &CampWeaponUnlockPresentation::cameraBlendDuration)

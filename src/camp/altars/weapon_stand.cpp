@@ -8,6 +8,7 @@
 #include "catalog/records/weapon_data.h"
 #include "economy/currency_manager.h"
 #include "engine/input/input.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
@@ -75,6 +76,7 @@ REGISTER_TYPE(WeaponStand)
     .Field("waveFrequency", &WeaponStand::waveFrequency)
     .Field("shadowColor", &WeaponStand::shadowColor)
     .Field("shadowFadeDuration", &WeaponStand::shadowFadeDuration);
+MAY_STAY_EMPTY(WeaponStand, "altarSpriteRenderer");
 REGISTER_TYPE(Armory);
 
 // ---- repairs

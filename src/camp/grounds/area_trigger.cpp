@@ -2,6 +2,7 @@
 
 #include "engine/base/text.h"
 #include "engine/bodies/collider.h"
+#include "engine/registry/may_stay_empty.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/meta_progress_area_opener.h"
 #include "run/loop/time_manager.h"
@@ -11,6 +12,7 @@ namespace game {
 
 REGISTER_TYPE(AreaTrigger).Field("triggerID", &AreaTrigger::triggerID);
 REGISTER_TYPE(InteractionSpot).Field("hintPosition", &InteractionSpot::hintPosition);
+MAY_STAY_EMPTY(InteractionSpot, "hintPosition");
 REGISTER_TYPE(DepthFromHeight).Field("footOffset", &DepthFromHeight::footOffset);
 
 void AreaTrigger::OnCreate() {

@@ -2,6 +2,7 @@
 
 #include "engine/base/random.h"
 #include "engine/base/smoothing.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/light.h"
 #include "engine/scene/world.h"
@@ -15,6 +16,7 @@ REGISTER_TYPE(FireLightEffect)
     .Field("baseIntensity", &FireLightEffect::baseIntensity)
     .Field("flickerStrength", &FireLightEffect::flickerStrength)
     .Field("speed", &FireLightEffect::speed);
+MAY_STAY_EMPTY(FireLightEffect, "myLight");
 REGISTER_TYPE(Light2DBreathEffect)
     .Field("baseIntensity", &Light2DBreathEffect::baseIntensity)
     .Field("flickerStrength", &Light2DBreathEffect::flickerStrength)

@@ -2,6 +2,7 @@
 
 #include "camp/rescue/in_run_event_persistence.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/render/particle_system.h"
@@ -21,6 +22,7 @@ REGISTER_TYPE(CampNpcSceneFacilityAnchor)
     .Field("dropDuration", &CampNpcSceneFacilityAnchor::dropDuration)
     .Field("settleDuration", &CampNpcSceneFacilityAnchor::settleDuration)
     .Field("revealInterval", &CampNpcSceneFacilityAnchor::revealInterval);
+MAY_STAY_EMPTY(CampNpcSceneFacilityAnchor, "focusTarget");
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "camp/npcs/camp_npc_prefab_root.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
@@ -25,6 +26,8 @@ REGISTER_TYPE(CampNpcPrefabRoot)
     .Field("floating", &CampNpcPrefabRoot::floating)
     .Field("bobAmplitude", &CampNpcPrefabRoot::bobAmplitude)
     .Field("bobSpeed", &CampNpcPrefabRoot::bobSpeed);
+MAY_STAY_EMPTY(CampNpcPrefabRoot, "bodyAnchor", "dialogueAnchor", "functionFacilityFocusTarget",
+               "interactAnchor", "shadowRoot", "visualRoot");
 
 void CampNpcPrefabRoot::OnCreate() {
     ResolveHierarchy();

@@ -8,6 +8,7 @@
 #include "engine/net/form_upload.h"
 #include "engine/platform/device_facts.h"
 #include "engine/platform/links.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/render/camera.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
@@ -26,6 +27,7 @@ REGISTER_TYPE(BugReporter)
     .Field("tooFrequentMessageKey", &BugReporter::tooFrequentMessageKey)
     .Field("notConfiguredMessageKey", &BugReporter::notConfiguredMessageKey)
     .Field("hidesCanvasInScreenshot", &BugReporter::hidesCanvasInScreenshot);
+MAY_STAY_EMPTY(BugReporter, "messagePipPanel");
 
 namespace {
 

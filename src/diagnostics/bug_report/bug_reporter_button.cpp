@@ -1,4 +1,5 @@
 #include "diagnostics/bug_report/bug_reporter.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -67,5 +68,6 @@ REGISTER_TYPE(BugReporterButton)
     .Field("highlightScale", &BugReporterButton::highlightScale)
     .Field("bugReporter", &BugReporterButton::bugReporter)
     .Field("bubble", &BugReporterButton::bubble);
+MAY_STAY_EMPTY(BugReporterButton, "bubble", "bugReporter");
 
 }  // namespace game

@@ -1,5 +1,6 @@
 #include "engine/audio/audio_source.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 
 #include <algorithm>
@@ -14,6 +15,7 @@ REGISTER_TYPE(AudioSource)
     .Property("pitch", &AudioSource::Pitch, &AudioSource::SetPitch)
     .Operation("Play", &AudioSource::Play)
     .Operation("Stop", &AudioSource::Stop);
+MAY_STAY_EMPTY(AudioSource, "clip");
 
 SoundInstance AudioSource::Begin(Ref<SoundClip> sound, bool loops) {
     auto event = std::make_shared<SoundEvent>();

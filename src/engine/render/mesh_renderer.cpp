@@ -1,5 +1,6 @@
 #include "engine/render/mesh_renderer.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/transform.h"
 
@@ -28,5 +29,6 @@ void MeshRenderer::Draw(DrawSink& sink) {
 }
 
 REGISTER_TYPE(MeshRenderer).Base<Renderer>().Property("mesh", &MeshRenderer::Mesh, &MeshRenderer::SetMesh);
+MAY_STAY_EMPTY(MeshRenderer, "mesh");
 
 }  // namespace engine

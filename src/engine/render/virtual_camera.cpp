@@ -2,6 +2,7 @@
 
 #include "engine/base/numbers.h"
 #include "engine/base/smoothing.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/scene/world.h"
@@ -140,6 +141,7 @@ REGISTER_TYPE(VirtualCamera)
     .Field("lookAt", &VirtualCamera::lookAt)
     .Field("halfHeight", &VirtualCamera::halfHeight)
     .Field("confiner", &VirtualCamera::confiner);
+MAY_STAY_EMPTY(VirtualCamera, "lookAt");
 REGISTER_TYPE(CameraBrain).Field("defaultBlend", &CameraBrain::defaultBlend);
 
 }  // namespace engine

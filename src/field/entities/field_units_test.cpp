@@ -104,9 +104,8 @@ TEST_F(FieldUnits, EveryRecordMakesAUnitOfItsShapeThatCanFight) {
     std::ranges::copy(board.GetAllGenesID(), std::back_inserter(ids));
     for (std::size_t i = 0; i < ids.size(); i += LongTests() ? 1 : 8) {
         const std::string& id = ids[i];
-        if (const auto* tower = GameBlackBoard::TowersSO.Find(id);
-            tower && (*tower)->RankLevel == EItemRarity::Unique)
-            continue;
+        // Neither dragons nor what the princess holds can be set down.
+        if (BaseRegister::IsDragonTowerId(id) || id == GameBlackBoard::PLAYER_ID || id == "Gun") continue;
         SCOPED_TRACE(id);
         const Ref<FieldItem> item = PutUnit(*this, id, {0, 0}).Get<FieldItem>();
         EXPECT_EQ(item->ContentId(), id);

@@ -7,6 +7,7 @@
 #include "engine/bodies/body.h"
 #include "engine/bodies/collider.h"
 #include "engine/platform/platform.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
@@ -41,6 +42,7 @@ REGISTER_TYPE(PlayerController)
     .Field("blowFeedback", &PlayerController::blowFeedback)
     .Field("virtualJoystick", &PlayerController::virtualJoystick)
     .Field("visualCenterTransform", &PlayerController::visualCenterTransform);
+MAY_STAY_EMPTY(PlayerController, "virtualJoystick");
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "engine/base/random.h"
 #include "engine/base/scope_exit.h"
 #include "engine/base/scratch_list.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "field/bullets/bullet_info.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
@@ -36,6 +37,7 @@ REGISTER_TYPE(TowerAttackSolver_Bullet)
     .Field("BulletSpawnArrangeType", &TowerAttackSolver_Bullet::BulletSpawnArrangeType)
     .Field("alineShootInterval", &TowerAttackSolver_Bullet::alineShootInterval)
     .Field("shootPosition", &TowerAttackSolver_Bullet::shootPosition);
+MAY_STAY_EMPTY(TowerAttackSolver_Bullet, "BulletPrefab", "runtimeTemplate", "shootPosition");
 
 // What held when an attack began. Its later bullets still start from this.
 struct TowerAttackSolver_Bullet::AttackExecutionSnapshot {

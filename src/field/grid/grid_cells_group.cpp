@@ -3,6 +3,7 @@
 #include "core/helpers/game_utils.h"
 #include "core/helpers/transform_extensions.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
@@ -21,6 +22,7 @@ REGISTER_TYPE(GridCellsGroup)
     .Field("shape", &GridCellsGroup::shape)
     .Field("hideCellVisuals", &GridCellsGroup::hideCellVisuals)
     .Field("useUIOutlineRendering", &GridCellsGroup::useUIOutlineRendering);
+MAY_STAY_EMPTY(GridCellsGroup, "posTarget", "rotTarget");
 REGISTER_TYPE(GridCellsShapeToGOPair)
     .Field("shape", &GridCellsShapeToGOPair::shape)
     .Field("cellsTemplate", &GridCellsShapeToGOPair::cellsTemplate);

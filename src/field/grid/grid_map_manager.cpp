@@ -1,5 +1,6 @@
 #include "field/grid/grid_map_manager.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/base_register.h"
@@ -15,6 +16,7 @@ REGISTER_TYPE(GridMapManager)
     .Field("mapSize", &GridMapManager::mapSize)
     .Field("gridTiles", &GridMapManager::gridTiles)
     .Field("tileSprites", &GridMapManager::tileSprites);
+MAY_STAY_EMPTY(GridMapManager, "gridTiles");
 
 Event<> GridMapManager::OnGridMapInitialized;
 

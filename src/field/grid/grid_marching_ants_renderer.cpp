@@ -1,5 +1,6 @@
 #include "field/grid/grid_marching_ants_renderer.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/line_renderer.h"
 #include "engine/render/material.h"
@@ -19,6 +20,7 @@ REGISTER_TYPE(GridMarchingAntsRenderer)
     .Field("animationSpeed", &GridMarchingAntsRenderer::animationSpeed)
     .Field("sortingOrder", &GridMarchingAntsRenderer::sortingOrder)
     .Field("sortingLayerName", &GridMarchingAntsRenderer::sortingLayerName);
+MAY_STAY_EMPTY(GridMarchingAntsRenderer, "marchingAntsMaterial");
 
 namespace {
 

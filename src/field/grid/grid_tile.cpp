@@ -1,5 +1,6 @@
 #include "field/grid/grid_tile.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/grid/grid_unit.h"
@@ -19,6 +20,7 @@ REGISTER_TYPE(GridTile)
     .Field("placeMark", &GridTile::placeMark)
     .Field("canPlaceSprite", &GridTile::canPlaceSprite)
     .Field("cannotPlaceSprite", &GridTile::cannotPlaceSprite);
+MAY_STAY_EMPTY(GridTile, "gridUnitProperty");
 
 void GridTile::OnCreate() {
     if (gridUnitProperty) SetGridUnit(gridUnitProperty.Get());

@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "engine/base/text.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/particle_system.h"
@@ -44,6 +45,7 @@ REGISTER_TYPE(GameplayMapThemeController)
     .Field("backgroundCamera", &GameplayMapThemeController::backgroundCamera)
     .Field("originalUnlockChunkSprite", &GameplayMapThemeController::originalUnlockChunkSprite)
     .Field("availableMaps", &GameplayMapThemeController::availableMaps);
+MAY_STAY_EMPTY(GameplayMapThemeController, "backgroundCamera", "originalLightShaftRoots");
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "field/maps/map_atmosphere.h"
 
 #include "engine/base/smoothing.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/material.h"
@@ -62,6 +63,7 @@ REGISTER_TYPE(MapAtmosphere)
     .Field("crystalEdgeDarkness", &MapAtmosphere::crystalEdgeDarkness)
     .Field("crystalEdgeWidth", &MapAtmosphere::crystalEdgeWidth)
     .Field("visionTarget", &MapAtmosphere::visionTarget);
+MAY_STAY_EMPTY(MapAtmosphere, "visionTarget");
 
 // Streaks of sand that fly with the gusts, and a rim of dust round the view.
 REGISTER_SHADER({.name = "Weather/SandDust",

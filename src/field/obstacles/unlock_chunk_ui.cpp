@@ -3,6 +3,7 @@
 #include "core/language/localization_kit.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
@@ -26,6 +27,7 @@ REGISTER_TYPE(UnlockChunkUI)
     .Field("_skipButtonSize", &UnlockChunkUI::_skipButtonSize)
     .Field("_skipButtonPromptSpacing", &UnlockChunkUI::_skipButtonPromptSpacing)
     .Field("_skipButtonTextPadding", &UnlockChunkUI::_skipButtonTextPadding);
+MAY_STAY_EMPTY(UnlockChunkUI, "_skipButton", "_skipCoinText", "_skipLabelText");
 
 namespace {
 

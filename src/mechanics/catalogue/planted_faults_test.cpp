@@ -74,6 +74,12 @@ constexpr PlantedFault kFaults[] = {
      "'S_WarpPortal' and 'WS_WarpPortal' can be offered under one name"},
     {"Localization/zh-Hans/DragonSkill", "时光倒流\"", "倒流时光\"",
      "players read '时光倒流', the record's displayName"},
+    // A reference that the code reads.
+    {"Prefabs/UI/Teleport/TeleportPanel", ", \"modeSelectedSprite\": \"Sprites/Setup/PlateChosen\"", "",
+     "Prefabs/UI/Teleport/TeleportPanel.json:8:22: no template sets 'modeSelectedSprite' of TeleportPanel"},
+    // A black shape like another's.
+    {"SO/Enemys/EnemyTags/GE_ET_Giant", "TraitGiant", "TraitAngry",
+     "GE_ET_Giant.json:2:32: while it is locked, 'GE_ET_Giant' looks like 'GE_ET_Angry' in the handbook"},
     // Out of reach, and recipes.
     {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false",
      "no run can obtain 'P_CrownofGuns'"},

@@ -3,6 +3,7 @@
 #include "core/language/localization_kit.h"
 #include "engine/base/format.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -21,6 +22,7 @@ REGISTER_TYPE(MetaProgressEnableSwitch)
     .Field("revealDuration", &MetaProgressEnableSwitch::revealDuration)
     .Field("revealStartScale", &MetaProgressEnableSwitch::revealStartScale)
     .Field("revealEase", &MetaProgressEnableSwitch::revealEase);
+MAY_STAY_EMPTY(MetaProgressEnableSwitch, "stateText");
 
 REGISTER_TYPE(OnlyLockedSwitch).Base<SlidingKnob>().Field("isOn", &OnlyLockedSwitch::isOn);
 

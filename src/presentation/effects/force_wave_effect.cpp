@@ -1,6 +1,7 @@
 #include "presentation/effects/force_wave_effect.h"
 
 #include "engine/base/numbers.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/mesh.h"
 #include "engine/render/mesh_renderer.h"
@@ -225,6 +226,7 @@ REGISTER_TYPE(ForceWaveEffect)
     .Field("forceLegacySpriteWave", &ForceWaveEffect::forceLegacySpriteWave)
     .Field("proceduralSegmentCount", &ForceWaveEffect::proceduralSegmentCount)
     .Loaded(KeepWithinBounds);
+MAY_STAY_EMPTY(ForceWaveEffect, "visualRoot");
 
 void ForceWaveEffect::OnEnable() {
     LifeSpan::OnEnable();

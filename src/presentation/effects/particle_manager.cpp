@@ -4,6 +4,7 @@
 #include "core/variants/content_variant.h"
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/particle_system.h"
 #include "field/maps/gameplay_map_theme_controller.h"
@@ -63,6 +64,7 @@ REGISTER_TYPE(ParticleManager)
     .Field("enemyDeathMaxSize", &ParticleManager::enemyDeathMaxSize)
     .Field("enemyDeathPersistDefaultCapacity", &ParticleManager::enemyDeathPersistDefaultCapacity)
     .Field("enemyDeathPersistMaxSize", &ParticleManager::enemyDeathPersistMaxSize);
+MAY_STAY_EMPTY(ParticleManager, "deathParticlePrewarmRoot");
 
 namespace {
 

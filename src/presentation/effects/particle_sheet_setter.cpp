@@ -1,5 +1,6 @@
 #include "core/prelude.h"
 #include "engine/base/random.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/particle_system.h"
 #include "engine/scene/object.h"
@@ -47,5 +48,6 @@ private:
 REGISTER_TYPE(ParticleSheetSetter)
     .Field("spriteCount", &ParticleSheetSetter::spriteCount)
     .Field("particle", &ParticleSheetSetter::particle);
+MAY_STAY_EMPTY(ParticleSheetSetter, "particle");
 
 }  // namespace game

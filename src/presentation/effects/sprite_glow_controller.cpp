@@ -2,6 +2,7 @@
 
 #include "core/logging/game_log.h"
 #include "engine/base/numbers.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/layers.h"
@@ -35,6 +36,7 @@ REGISTER_TYPE(SpriteGlowController)
     .Field("breathingMaxIntensity", &SpriteGlowController::breathingMaxIntensity)
     .Field("breathingSpeed", &SpriteGlowController::breathingSpeed)
     .Loaded(KeepWithinBounds);
+MAY_STAY_EMPTY(SpriteGlowController, "targetObject");
 
 void SpriteGlowController::OnCreate() {
     if (createOnAwake) SetGlowVisible(showOnAwake);

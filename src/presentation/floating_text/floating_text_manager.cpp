@@ -5,6 +5,7 @@
 #include "engine/base/numbers.h"
 #include "engine/language/language.h"
 #include "engine/platform/platform.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/text/font.h"
 #include "field/enemies/presentation/enemy_body_view.h"
@@ -48,6 +49,7 @@ REGISTER_TYPE(FloatingTextManager)
     .Field("koreanFontAsset", &FloatingTextManager::koreanFontAsset)
     .Field("dragonSkillNoticeFontAsset", &FloatingTextManager::dragonSkillNoticeFontAsset)
     .Field("meshTextRenderer", &FloatingTextManager::meshTextRenderer);
+MAY_STAY_EMPTY(FloatingTextManager, "dragonSkillNoticeFontAsset", "koreanFontAsset", "meshTextRenderer");
 
 namespace {
 

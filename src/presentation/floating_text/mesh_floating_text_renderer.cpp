@@ -5,6 +5,7 @@
 #include "engine/base/random.h"
 #include "engine/base/unicode.h"
 #include "engine/content/assets.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/renderer.h"
@@ -37,6 +38,7 @@ REGISTER_TYPE(MeshFloatingTextRenderer)
     .Field("animateScaleCurve", &MeshFloatingTextRenderer::animateScaleCurve)
     .Field("animateOpacityCurve", &MeshFloatingTextRenderer::animateOpacityCurve)
     .Field("spriteAssets", &MeshFloatingTextRenderer::spriteAssets);
+MAY_STAY_EMPTY(MeshFloatingTextRenderer, "spriteAssets");
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "catalog/records/enemy_tag.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/numbers.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
@@ -35,6 +36,7 @@ REGISTER_TYPE(EnemyEnhanceProgressTooltip)
     .Field("offset", &EnemyEnhanceProgressTooltip::offset)
     .Field("rarityColorController", &EnemyEnhanceProgressTooltip::rarityColorController)
     .Field("redMaskMaterial", &EnemyEnhanceProgressTooltip::redMaskMaterial);
+MAY_STAY_EMPTY(EnemyEnhanceProgressTooltip, "iconPlaceholder", "tooltipRectTransform");
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -29,6 +30,7 @@ REGISTER_TYPE(EnemySpawnPointTipUI)
 REGISTER_TYPE(EnemySpawnPointTipManager)
     .Field("tipTemplate", &EnemySpawnPointTipManager::tipTemplate)
     .Field("uiPanel", &EnemySpawnPointTipManager::uiPanel);
+MAY_STAY_EMPTY(EnemySpawnPointTipManager, "uiPanel");
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_slot.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"
@@ -25,6 +26,7 @@ REGISTER_TYPE(FightButton)
     .Field("duration", &FightButton::duration)
     .Field("startHidden", &FightButton::startHidden)
     .Field("AllowMove", &FightButton::AllowMove);
+MAY_STAY_EMPTY(FightButton, "signRoot");
 
 namespace {
 

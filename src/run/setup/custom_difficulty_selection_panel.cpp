@@ -2,6 +2,7 @@
 
 #include "engine/base/text.h"
 #include "engine/language/language.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
@@ -96,6 +97,7 @@ REGISTER_TYPE(CustomDifficultySelectionPanel)
     .Field("closeDuration", &Panel::closeDuration)
     .Field("openStartScale", &Panel::openStartScale)
     .Field("closeEndScale", &Panel::closeEndScale);
+MAY_STAY_EMPTY(CustomDifficultySelectionPanel, "itemTemplate");
 
 // ---- a row's height
 

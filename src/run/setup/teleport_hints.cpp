@@ -1,5 +1,6 @@
 #include "run/setup/teleport_hints.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/render/camera.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/render/sprite.h"
@@ -26,6 +27,7 @@ REGISTER_TYPE(EnvironmentUIPreview)
     .Field("pixelReference", &EnvironmentUIPreview::pixelReference)
     .Field("cropCenter", &EnvironmentUIPreview::cropCenter)
     .Field("environmentPixelsPerUnit", &EnvironmentUIPreview::environmentPixelsPerUnit);
+MAY_STAY_EMPTY(EnvironmentUIPreview, "theme");
 REGISTER_TYPE(ModeDescriptionScroll)
     .Base<ScrollView>()
     .Field("description", &ModeDescriptionScroll::description);

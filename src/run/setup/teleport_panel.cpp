@@ -5,6 +5,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/input/input.h"
 #include "engine/language/language.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/render/sprite.h"
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -35,6 +36,7 @@ REGISTER_TYPE(TeleportPanel)
     .Field("scenePageDotNormalSprite", &TeleportPanel::scenePageDotNormalSprite)
     .Field("scenePageDotSelectedSprite", &TeleportPanel::scenePageDotSelectedSprite)
     .Field("modeSelectedSprite", &TeleportPanel::modeSelectedSprite);
+MAY_STAY_EMPTY(TeleportPanel, "scenePageDotNormalSprite", "scenePageDotSelectedSprite");
 
 void TeleportSceneCardHover::Bind(SceneObject* highlightFrame) {
     highlightFrame_ = highlightFrame;

@@ -4,6 +4,7 @@
 #include "engine/animation/feedback_player.h"
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/render/sorting_layers.h"
@@ -56,6 +57,7 @@ REGISTER_TYPE(SkillItemUI)
     .Field("activeBGSprite", &SkillItemUI::activeBGSprite)
     .Field("feedbackBounce", &SkillItemUI::feedbackBounce)
     .Field("feedbackFlash", &SkillItemUI::feedbackFlash);
+MAY_STAY_EMPTY(SkillItemUI, "passiveBGSprite");
 
 namespace {
 

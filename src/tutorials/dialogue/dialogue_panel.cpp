@@ -2,6 +2,7 @@
 
 #include "engine/base/unicode.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/layout/layout_element.h"
@@ -28,6 +29,7 @@ REGISTER_TYPE(DialoguePanel)
     .Field("canvasGroup", &DialoguePanel::canvasGroup)
     .Field("body", &DialoguePanel::body)
     .Field("bounceContainer", &DialoguePanel::bounceContainer);
+MAY_STAY_EMPTY(DialoguePanel, "followTarget");
 REGISTER_TYPE(DynamicTextSizer).Field("maxWidth", &DynamicTextSizer::maxWidth);
 
 namespace {

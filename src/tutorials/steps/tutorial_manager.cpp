@@ -1,5 +1,6 @@
 #include "tutorials/steps/tutorial_manager.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/ui/canvas/canvas.h"
 #include "presentation/audio/audio_manager.h"
@@ -20,6 +21,7 @@ REGISTER_TYPE(TutorialManager)
     .Field("targetCanvas", &Manager::targetCanvas)
     .Field("useLocalization", &Manager::useLocalization)
     .Field("debugMode", &Manager::debugMode);
+MAY_STAY_EMPTY(TutorialManager, "spriteTemplate");
 
 // One change of where the tutorial stands. A listener that begins another takes over, and this one leaves
 // off.

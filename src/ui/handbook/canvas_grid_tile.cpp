@@ -1,5 +1,6 @@
 #include "ui/handbook/canvas_grid_tile.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
@@ -10,6 +11,7 @@ namespace game {
 using Tile = CanvasGridTile;
 
 REGISTER_TYPE(CanvasGridTile).Field("debugBackground", &Tile::debugBackground);
+MAY_STAY_EMPTY(CanvasGridTile, "debugBackground");
 
 void Tile::SetCoord(Vector2Int cell) {
     coord_ = cell;

@@ -1,6 +1,7 @@
 #include "ui/handbook/canvas_grid_unit.h"
 
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
@@ -18,6 +19,7 @@ REGISTER_TYPE(CanvasGridUnit)
     .Field("gridTileTemplate", &Unit::gridTileTemplate)
     .Field("gridContainer", &Unit::gridContainer)
     .Field("shapeGridSprite", &Unit::shapeGridSprite);
+MAY_STAY_EMPTY(CanvasGridUnit, "gridTileTemplate", "shapeGridSprite");
 
 void Unit::SetCellMetrics(Vector2 cellSize, Vector2 cellSpacing) {
     cellSize_ = cellSize;

@@ -1,5 +1,6 @@
 #include "ui/hud/base_info_panel.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -13,6 +14,7 @@
 namespace game {
 
 REGISTER_TYPE(BaseInfoPanel).Field("rankingPanel", &BaseInfoPanel::rankingPanel);
+MAY_STAY_EMPTY(BaseInfoPanel, "rankingPanel");
 REGISTER_TYPE(SwitchSpeedButton);
 REGISTER_TYPE(RankingButton);
 

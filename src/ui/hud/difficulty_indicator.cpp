@@ -1,6 +1,7 @@
 #include "ui/hud/difficulty_indicator.h"
 
 #include "engine/language/language.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -23,6 +24,7 @@ REGISTER_TYPE(DifficultyIndicator)
     .Field("highlightSprite", &DifficultyIndicator::highlightSprite)
     .Field("levelText", &DifficultyIndicator::levelText)
     .Field("tooltip", &DifficultyIndicator::tooltip);
+MAY_STAY_EMPTY(DifficultyIndicator, "tooltip");
 
 namespace {
 

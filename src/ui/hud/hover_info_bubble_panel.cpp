@@ -3,6 +3,7 @@
 #include "core/language/localization_kit.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
@@ -31,6 +32,7 @@ REGISTER_TYPE(HoverInfoBubblePanel)
     .Field("maxTextWidth", &HoverInfoBubblePanel::maxTextWidth)
     .Field("panelOffset", &HoverInfoBubblePanel::panelOffset)
     .Field("fadeDuration", &HoverInfoBubblePanel::fadeDuration);
+MAY_STAY_EMPTY(HoverInfoBubblePanel, "bubbleRoot");
 REGISTER_TYPE(HoverInfoBubbleTrigger)
     .Field("displayDelay", &HoverInfoBubbleTrigger::displayDelay)
     .Field("playHoverAudio", &HoverInfoBubbleTrigger::playHoverAudio)

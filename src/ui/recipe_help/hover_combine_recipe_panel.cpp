@@ -3,6 +3,7 @@
 #include "core/language/localization_kit.h"
 #include "economy/unit_moves.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
@@ -40,6 +41,7 @@ REGISTER_TYPE(HoverCombineRecipePanel)
     .Field("listPaddingBottom", &HoverCombineRecipePanel::listPaddingBottom)
     .Field("previewAnchorWorldXThreshold", &HoverCombineRecipePanel::previewAnchorWorldXThreshold)
     .Field("slide", &HoverCombineRecipePanel::slide);
+MAY_STAY_EMPTY(HoverCombineRecipePanel, "itemTooltipAnchor");
 REGISTER_TYPE(HoverCombineRecipeItemUI)
     .Field("recipeLayoutGroup", &HoverCombineRecipeItemUI::recipeLayoutGroup)
     .Field("leftSourceImage", &HoverCombineRecipeItemUI::leftSourceImage)

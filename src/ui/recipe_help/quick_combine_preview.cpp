@@ -3,6 +3,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/storage_box_item.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/storage/preferences.h"
@@ -25,6 +26,7 @@ REGISTER_TYPE(QuickCombinePreviewPanel)
     .Field("tooltipAnchor", &QuickCombinePreviewPanel::tooltipAnchor)
     .Field("tooltipTargetPosition", &QuickCombinePreviewPanel::tooltipTargetPosition)
     .Field("slide", &QuickCombinePreviewPanel::slide);
+MAY_STAY_EMPTY(QuickCombinePreviewPanel, "tooltipAnchor");
 REGISTER_TYPE(QuickCombinePreviewManager)
     .Field("previewPanel", &QuickCombinePreviewManager::previewPanel)
     .Field("previewAnchorWorldXThreshold", &QuickCombinePreviewManager::previewAnchorWorldXThreshold);

@@ -1,6 +1,7 @@
 #include "ui/settlement/continue_endless_hover_bubble.h"
 
 #include "core/language/localization_kit.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/text/label.h"
@@ -18,6 +19,7 @@ REGISTER_TYPE(ContinueEndlessHoverBubble)
     .Field("playHoverAudio", &ContinueEndlessHoverBubble::playHoverAudio)
     .Field("bubble", &ContinueEndlessHoverBubble::bubble)
     .Field("label", &ContinueEndlessHoverBubble::label);
+MAY_STAY_EMPTY(ContinueEndlessHoverBubble, "bubble", "label");
 
 namespace {
 

@@ -177,9 +177,8 @@ TEST_F(Tooltips, EveryTowerOnTheFieldShowsItsOwnFigures) {
     constexpr Vector2Int kCorner{1, 1};
     PutUnit(*this, "P_Scope", kCorner - Vector2Int{1, 0});
     for (const std::string& id : GameBlackBoard::Instance()->GetAllTowersID()) {
-        if (BaseRegister::IsDragonTowerId(id) ||
-            GameBlackBoard::Instance()->GetTowerData(id)->RankLevel == EItemRarity::Unique)
-            continue;
+        // Neither dragons nor what the princess holds can be set down.
+        if (BaseRegister::IsDragonTowerId(id) || id == GameBlackBoard::PLAYER_ID || id == "Gun") continue;
         SCOPED_TRACE(id);
         TowerBase& tower = PutTower(*this, id, kCorner);
         tower.AttributeContributions()->Add(&tower.Object(), EUnitProperty::Atk, EPropertyBonusType::AddValue,

@@ -1,5 +1,6 @@
 #include "engine/ui/text/label.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
@@ -44,6 +45,7 @@ REGISTER_TYPE(Label)
     .Property("markup", &Label::HasMarkup, &Label::SetMarkup)
     .Property("sheet", &Label::Sheet, &Label::SetSheet)
     .Operation("SetText", &Label::SetText);
+MAY_STAY_EMPTY(Label, "font");
 
 }  // namespace
 

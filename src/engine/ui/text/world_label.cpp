@@ -1,5 +1,6 @@
 #include "engine/ui/text/world_label.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/ui/text/font_textures.h"
@@ -31,6 +32,7 @@ REGISTER_TYPE(WorldLabel)
     .Property("vertical", &StyleOf<&TextStyle::vertical>, &SetStyleOf<&TextStyle::vertical, VerticalAlign>)
     .Property("color", &WorldLabel::Color, &WorldLabel::SetColor)
     .Property("unitsPerPoint", &WorldLabel::UnitsPerPoint, &WorldLabel::SetUnitsPerPoint);
+MAY_STAY_EMPTY(WorldLabel, "font");
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 // What scene files and templates may say about widgets. Parts come after the values that they show: a copy
 // shows them on its original's parts for a moment, where they change nothing.
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/ui/graphics/image.h"
@@ -109,6 +110,7 @@ REGISTER_TYPE(ScrollView)
     .Property("horizontalScrollbar", &ScrollView::HorizontalScrollbar, &ScrollView::SetHorizontalScrollbar)
     .Property("verticalScrollbar", &ScrollView::VerticalScrollbar, &ScrollView::SetVerticalScrollbar)
     .Field("valueChanged", &ScrollView::valueChanged);
+MAY_STAY_EMPTY(ScrollView, "horizontalScrollbar");
 
 REGISTER_TYPE(DropdownOption).Field("text", &DropdownOption::text).Field("picture", &DropdownOption::picture);
 REGISTER_TYPE(Dropdown)
@@ -116,6 +118,7 @@ REGISTER_TYPE(Dropdown)
     .Property("options", &Dropdown::Options,
               [](Dropdown& dropdown, std::vector<DropdownOption> options) {
                   dropdown.SetOptions(std::move(options));
+                  MAY_STAY_EMPTY(Dropdown, "captionPicture");
               })
     .Property("value", &Dropdown::Value, &Dropdown::SetValueWithoutNotice)
     .Property("caption", &Dropdown::Caption, &Dropdown::SetCaption)

@@ -1,5 +1,6 @@
 #include "field/grid/input/binding_tip.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -20,6 +21,7 @@ REGISTER_TYPE(BindingTip)
     .Field("wavePauseDuration", &BindingTip::wavePauseDuration)
     .Field("waveWidth", &BindingTip::waveWidth)
     .Field("fadeDuration", &BindingTip::fadeDuration);
+MAY_STAY_EMPTY(BindingTip, "tipText");
 
 void BindingTip::Initialize() {
     if (std::exchange(isInitialized, true)) return;

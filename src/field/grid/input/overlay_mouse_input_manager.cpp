@@ -4,6 +4,7 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_grid_unit.h"
 #include "engine/bodies/collider.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/ui/pointer/pointer_events.h"
@@ -37,6 +38,7 @@ REGISTER_TYPE(OverlayMouseInputManager)
     .Field("clickMaxDistance", &OverlayMouseInputManager::clickMaxDistance)
     .Field("shopTouchPadding", &OverlayMouseInputManager::shopTouchPadding)
     .Field("enableDebugLog", &OverlayMouseInputManager::enableDebugLog);
+MAY_STAY_EMPTY(OverlayMouseInputManager, "overlayCamera");
 
 namespace {
 

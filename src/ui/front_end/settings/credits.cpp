@@ -3,6 +3,7 @@
 #include "core/language/localization_kit.h"
 #include "engine/content/instantiate.h"
 #include "engine/language/language.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/tween/tween.h"
@@ -28,6 +29,7 @@ REGISTER_TYPE(ProducerListScroller)
     .Field("useUnscaledTime", &Scroller::useUnscaledTime)
     .Field("extraBottomPadding", &Scroller::extraBottomPadding)
     .Field("sections", &Scroller::sections);
+MAY_STAY_EMPTY(ProducerListScroller, "content");
 REGISTER_TYPE(AutoScroll).Field("totalTime", &AutoScroll::totalTime);
 
 namespace {

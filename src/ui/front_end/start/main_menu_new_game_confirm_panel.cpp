@@ -1,5 +1,6 @@
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/widgets/button.h"
@@ -17,6 +18,7 @@ REGISTER_TYPE(MainMenuNewGameConfirmPanel)
     .Field("backgroundFadeDuration", &Panel::backgroundFadeDuration)
     .Field("openEase", &Panel::openEase)
     .Field("closeEase", &Panel::closeEase);
+MAY_STAY_EMPTY(MainMenuNewGameConfirmPanel, "backgroundObject", "contentObject");
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "engine/animation/feedback_player.h"
 #include "engine/base/random.h"
 #include "engine/bodies/falling_boxes.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "presentation/audio/audio_manager.h"
@@ -43,6 +44,7 @@ REGISTER_TYPE(MainMenuEnemy)
     .Field("onAlert", &Enemy::onAlert)
     .Field("onPanic", &Enemy::onPanic)
     .Field("enableDebugLog", &Enemy::enableDebugLog);
+MAY_STAY_EMPTY(MainMenuEnemy, "bodySpriteRenderer", "shadowSpriteRenderer");
 
 Event<Vector3, Enemy*> Enemy::OnEnemyDeath;
 

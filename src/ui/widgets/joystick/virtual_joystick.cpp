@@ -2,6 +2,7 @@
 
 #include "engine/base/numbers.h"
 #include "engine/bodies/bodies.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/rect_transform.h"
@@ -31,6 +32,7 @@ REGISTER_TYPE(VirtualJoystick)
     .Field("indicatorDeadZone", &VirtualJoystick::indicatorDeadZone)
     .Operation("SetMode", &VirtualJoystick::SetMode)
     .Operation("ForceRelease", &VirtualJoystick::ForceRelease);
+MAY_STAY_EMPTY(VirtualJoystick, "touchZone");
 REGISTER_TYPE(JoystickTouchZone).Field("joystick", &JoystickTouchZone::joystick);
 REGISTER_TYPE(JoystickRaycastFilter);
 

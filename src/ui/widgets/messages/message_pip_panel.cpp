@@ -4,6 +4,7 @@
 #include "core/logging/game_log.h"
 #include "engine/base/text.h"
 #include "engine/language/localized_text.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -66,6 +67,7 @@ REGISTER_TYPE(MessagePipPanel)
     .Operation("InterruptAndShow", &ShowAtOnce)
     .Operation("ClearQueue", &MessagePipPanel::ClearQueue)
     .Operation("HideImmediately", &MessagePipPanel::HideImmediately);
+MAY_STAY_EMPTY(MessagePipPanel, "canvasGroup", "contentRect", "messageText");
 
 // ---- getting ready
 

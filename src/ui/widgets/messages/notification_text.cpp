@@ -1,6 +1,7 @@
 #include "ui/widgets/messages/notification_text.h"
 
 #include "core/logging/game_log.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/time/waits.h"
@@ -17,6 +18,7 @@ REGISTER_TYPE(NotificationText)
     .Field("fadeDuration", &NotificationText::fadeDuration)
     .Field("displayDuration", &NotificationText::displayDuration)
     .Field("displayDurationIfPending", &NotificationText::displayDurationIfPending);
+MAY_STAY_EMPTY(NotificationText, "canvasGroup", "text");
 
 void NotificationText::Push(const std::string& message) {
     if (pendingTexts.empty() || pendingTexts.front() != message) pendingTexts.push_back(message);

@@ -1,6 +1,7 @@
 #include "ui/widgets/motion/ui_follow.h"
 
 #include "core/helpers/game_utils.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/rect_transform.h"
@@ -20,6 +21,7 @@ REGISTER_TYPE(UIFollowTarget)
     .Field("followPositionY", &UIFollowTarget::followPositionY)
     .Field("parentCanvas", &UIFollowTarget::parentCanvas)
     .Operation("SetTarget", &UIFollowTarget::SetTarget);
+MAY_STAY_EMPTY(UIFollowTarget, "parentCanvas", "target");
 REGISTER_TYPE(UIFollowWorldObject)
     .Field("mainCamera", &UIFollowWorldObject::mainCamera)
     .Field("isUpdate", &UIFollowWorldObject::isUpdate)

@@ -1,5 +1,6 @@
 #include "ui/widgets/motion/ui_motion.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/rect_transform.h"
@@ -19,6 +20,7 @@ REGISTER_TYPE(UIEffect)
     .Operation("StartFloating", &UIEffect::StartFloating)
     .Operation("StopFloating", &UIEffect::StopFloating);
 REGISTER_TYPE(RotateBtn).Field("visualRect", &RotateBtn::visualRect);
+MAY_STAY_EMPTY(RotateBtn, "visualRect");
 REGISTER_TYPE(UITransition);
 
 // ---- floating

@@ -1,6 +1,7 @@
 #include "ui/widgets/tabs/menu_tab.h"
 
 #include "engine/animation/feedback_player.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/object.h"
@@ -22,6 +23,7 @@ REGISTER_TYPE(MenuTab)
     .Field("onTabClicked", &MenuTab::onTabClicked)
     .Field("onTabClickedWithParam", &MenuTab::onTabClickedWithParam)
     .Operation("SetHighlight", &MenuTab::SetHighlight);
+MAY_STAY_EMPTY(MenuTab, "clickFeedback");
 REGISTER_TYPE(MenuTabGroup)
     .Field("tabs", &MenuTabGroup::tabs)
     .Field("onTabIndexChanged", &MenuTabGroup::onTabIndexChanged)
