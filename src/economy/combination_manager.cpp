@@ -1,4 +1,5 @@
 #include "economy/combination_manager.h"
+#include "economy/coin_manager.h"
 
 #include "core/events/events_manager.h"
 #include "core/hooks/game_telemetry.h"
@@ -23,6 +24,7 @@
 #include "player/weapon_skill_3d_printer.h"
 #include "presentation/effects/feedback_manager.h"
 #include "presentation/effects/particle_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/catalogue/shared_skills.h"
 
@@ -124,6 +126,24 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
         unit_moves::LogIfFailed(rollback);
         throw;
     }
+}
+
+// What a warp portal has saved must be repaired before it is of use, in the tray as on the board.
+std::int32_t RepairPriceOf(std::initializer_list<const StorageBoxItem*> ingredients) {
+    std::int32_t price = 0;
+    for (const StorageBoxItem* item : ingredients)
+        if (item->WasWarpPortalDestroyed()) price += item->WarpPortalRepairCost();
+    return price;
+}
+
+bool CanPayRepair(std::initializer_list<const StorageBoxItem*> ingredients) {
+    const std::int32_t price = RepairPriceOf(ingredients);
+    const CoinManager* coins = CoinManager::TryGetExisting();
+    if (price == 0 || (coins && coins->CheckCoin(price))) return true;
+    if (auto* texts = FloatingTextManager::TryGetExisting())
+        texts->ShowItemActionFailure((*ingredients.begin())->Transform().Position(),
+                                     "WarpPortalRepairInsufficientCoins");
+    return false;
 }
 
 }  // namespace
@@ -265,7 +285,7 @@ bool CombinationManager::CanCombineStorageBoxItems(StorageBoxItem* main, Storage
 bool CombinationManager::TryCombineStorageBoxItems(StorageBoxItem* main, StorageBoxItem* sub) {
     const CombinableData* recipe = main ? GetStorageBoxCombinationData(main->GridUnit(), sub) : nullptr;
     auto* box = StorageBoxController::TryGetExisting();
-    if (!recipe || !box) return false;
+    if (!recipe || !box || !CanPayRepair({main, sub})) return false;
     auto transition = box->BeginUnitTransition();
     StorageBoxItem* result = PrepareStorageCombinationResult(*main->GridUnit(), *sub, *recipe);
     if (result) CompleteStorageCombination(*main, *sub, *result, recipe->targetID, transition);
@@ -275,7 +295,7 @@ bool CombinationManager::TryCombineStorageBoxItems(StorageBoxItem* main, Storage
 bool CombinationManager::TryCombineExternalItemWithStorageBox(GridUnit* source, StorageBoxItem* target) {
     const CombinableData* recipe = GetStorageBoxCombinationData(source, target);
     auto* box = StorageBoxController::TryGetExisting();
-    if (!recipe || !box) return false;
+    if (!recipe || !box || !CanPayRepair({target})) return false;
     auto transition = box->BeginUnitTransition();
     StorageBoxItem* result = PrepareStorageCombinationResult(*source, *target, *recipe);
     if (!result) return false;
@@ -319,6 +339,7 @@ void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, Storag
                                                     StorageBoxItem& result, const std::string& resultId,
                                                     UnitStateService::TransitionScope& transition) {
     const JsonValue ingredients = DescribeIngredients(main, sub);
+    const std::int32_t repair = RepairPriceOf({&main, &sub});
     StorageBoxItem* preserved = nullptr;
     try {
         preserved = WeaponSkill_3DPrinter::TryPreserveStorageBoxIngredient(&main, &sub);
@@ -331,6 +352,7 @@ void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, Storag
     }
 
     CombatCleanupBatch commit;
+    if (repair > 0) commit.Run([&] { CoinManager::Instance()->ConsumeCoin(repair); });
     for (StorageBoxItem* item : {&main, &sub})
         if (item != preserved) commit.Run([&] { item->GridUnit()->Destroy(); });
     commit.Run([&] { StorageBoxController::Instance()->SetStorageBoxOnSpawnPoint(result.GridUnit()); });

@@ -169,5 +169,18 @@ TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {
     EXPECT_EQ(std::ranges::count(Tray(), "P_GlassCoating", &StorageBoxItem::ID), 2);
 }
 
+TEST_F(Merchant, PaysForARepairInTheTrayToo) {
+    OpenShop(1, {});
+    StorageBoxItem &broken = DropIntoTray(*this, "T_Pistol"), &whole = DropIntoTray(*this, "T_Pistol");
+    broken.MarkAsWarpPortalDestroyed();
+    CombinationManager& recipes = *CombinationManager::Instance();
+    CoinManager::Instance()->SetCoin(StorageBoxItem::DefaultWarpPortalRepairCost - 1);
+    EXPECT_FALSE(recipes.TryCombineStorageBoxItems(&whole, &broken));
+    EXPECT_EQ(Tray().size(), 2u);
+    CoinManager::Instance()->SetCoin(StorageBoxItem::DefaultWarpPortalRepairCost + 1);
+    EXPECT_TRUE(recipes.TryCombineStorageBoxItems(&whole, &broken));
+    EXPECT_EQ(CoinManager::Instance()->Coin(), 1);
+}
+
 }  // namespace
 }  // namespace game
