@@ -172,13 +172,19 @@ private:
     }
 
     void CaptureWaveState() {
-        draft_.SetRoundRuntimeCache(rounds_ ? rounds_->GetRoundRuntimeCacheSnapshots()
-                                            : std::vector<RoundRuntimeDataSnapshot>());
+        std::vector<RoundRuntimeDataSnapshot> cache;
+        if (rounds_) cache = rounds_->GetRoundRuntimeCacheSnapshots();
         if (const RoundRuntimeDataPtr round =
-                rounds_ ? rounds_->GetCurrentRoundData(Level().Round()) : nullptr)
-            draft_.SetCurrentRoundRuntimeData(round->CreateSnapshot());
-        else
+                rounds_ ? rounds_->GetCurrentRoundData(Level().Round()) : nullptr) {
+            const RoundRuntimeDataSnapshot current =
+                RequiredInScene(Level().WaveManager(), "WaveManager").CreateSnapshot(*round);
+            for (RoundRuntimeDataSnapshot& cached : cache)
+                if (cached.RoundIndex == current.RoundIndex) cached = current;
+            draft_.SetCurrentRoundRuntimeData(current);
+        } else {
             draft_.ClearCurrentRoundRuntimeData();
+        }
+        draft_.SetRoundRuntimeCache(std::move(cache));
         if (!rounds_) return;
         std::vector<WaveTagListWrapper> waves;
         for (const auto& tags : rounds_->WaveTagDatas())

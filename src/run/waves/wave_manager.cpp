@@ -133,6 +133,22 @@ void WaveManager::DrawRandomAngles(std::span<const DistributionData> directions)
                 Random::Shared().Range(direction.MinRandomPosition, direction.MaxRandomPosition);
 }
 
+RoundRuntimeDataSnapshot WaveManager::CreateSnapshot(const RoundRuntimeData& round) const {
+    RoundRuntimeDataSnapshot snapshot = round.CreateSnapshot();
+    KeepDrawnAngles(round.DistributionList(), snapshot.DistributionList);
+    for (std::size_t i = 0; i < snapshot.Points.size(); ++i)
+        KeepDrawnAngles(round.Points()[i].DistributionList, snapshot.Points[i].DistributionList);
+    return snapshot;
+}
+
+void WaveManager::KeepDrawnAngles(std::span<const DistributionData> directions,
+                                  std::vector<DistributionData>& kept) const {
+    for (std::size_t i = 0; i < directions.size(); ++i)
+        if (const auto drawn = processedRandomPositions_.find(&directions[i]);
+            drawn != processedRandomPositions_.end())
+            kept[i].MinRandomPosition = kept[i].MaxRandomPosition = drawn->second;
+}
+
 void WaveManager::RefreshCurrentWaveData(RoundRuntimeDataPtr round, std::vector<RandomTagData> tags) {
     if (!round) return;
     SetWaveData(std::move(round));

@@ -47,6 +47,9 @@ public:
     // For another form of the same round: what was drawn still holds.
     void ExchangeWaveData(RoundRuntimeDataPtr round) { waveData_ = std::move(round); }
     const RoundRuntimeDataPtr& CurrentWaveData() const { return waveData_; }
+    // As a checkpoint keeps it: with the directions that were drawn and nothing else to draw, since the
+    // player has built his board for them.
+    RoundRuntimeDataSnapshot CreateSnapshot(const RoundRuntimeData& round) const;
     // A running wave goes on with the new points from where it stands.
     void RefreshCurrentWaveData(RoundRuntimeDataPtr round, std::vector<RandomTagData> tags);
     // The pools grow to what the round needs over the following frames.
@@ -85,6 +88,8 @@ private:
     void BeginSpawning();
     void CreateSpawners();
     void DrawRandomAngles(std::span<const DistributionData> directions);
+    void KeepDrawnAngles(std::span<const DistributionData> directions,
+                         std::vector<DistributionData>& kept) const;
     float ChooseAngle(std::span<const DistributionData> directions) const;
     void SpawnEnemyOf(const EnemySpawnDataPerPoint& point);
     void RollTag(EnemyBase& enemy, const EnemySpawnDataPerPoint& point);
