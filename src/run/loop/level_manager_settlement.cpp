@@ -27,6 +27,16 @@ void SetTemporaryTimeScale(float scale) {
     if (auto* time = TimeManager::TryGetExisting()) time->SetTemporaryTimeScaleTo(scale);
 }
 
+// A won run may still go on, and is settled when the player leaves it. Its crystals are safe before that from
+// a program that is closed: the profile is only ever paid what it hasn't had from this run.
+void CreditVictory() {
+    SaveManager* saves = SaveManager::TryGetExisting();
+    CurrencyManager* wallet = CurrencyManager::TryGetExisting();
+    if (!saves || !saves->CurrentRun() || !wallet) return;
+    wallet->CreditPickupsInFlight();
+    saves->TrySettleRunCurrency(wallet->Currency(), false);
+}
+
 // Opens the next tier, or the custom mode after the last one. What can't be saved is taken back.
 void UnlockNextDifficultyAfterClear(SaveManager& saves) {
     GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -130,6 +140,7 @@ void LevelManager::CommitSettlement() {
         } else {
             if (isDebugVictory) RecordDebugVictory();
             GameLog::LogInfo("胜利");
+            CreditVictory();
         }
     } catch (...) {
         GameLog::LogException(std::current_exception(), this);
@@ -158,8 +169,10 @@ void LevelManager::EnterSettlement(SettlementResult result, std::int32_t version
     ChangeState(LevelState::Settlement);
     if (!IsCurrentSettlement(result, version)) return;
     SetTemporaryTimeScale(0);
-    // A won finite run is settled when the player leaves it: it may still go on as an endless one.
-    if (result == SettlementResult::Defeat || IsEndlessMode()) SettleRunResultOnce();
+    if (result == SettlementResult::Defeat || IsEndlessMode())
+        SettleRunResultOnce();
+    else
+        CreditVictory();
     if (!IsCurrentSettlement(result, version)) return;
     (result == SettlementResult::Victory ? OnVictory : OnDefeat).RaiseLogged();
 }
