@@ -177,6 +177,22 @@ TEST_F(Camp, TheCustomDifficultyHasItsWordsAndLeavesTheArrowsFree) {
     EXPECT_EQ(DescribeTextFaults(Find("CustomDifficulty")), "");
 }
 
+TEST_F(Camp, APaidModeShowsItsPriceWhetherItCanBePaidOrNot) {
+    const std::string fee = ToText(TeleportPanel::GetModeEntryCost(EGameMode::Survivor));
+    for (const std::int32_t crystals : {0, 500}) {
+        StartAsVeteran(crystals);
+        OpenTeleporter(*this);
+        EXPECT_EQ(TryFind("ConfirmButton/Price"), nullptr);
+        Click(Find("ModeButton3"));
+        EXPECT_EQ(CanSetOut(), crystals > 0);
+        EXPECT_EQ(Find("Price/Number").Get<Label>().Text(), fee);
+        Run(0.5);
+        SavePicture(Format("run_setup_price_{0}", crystals));
+        Click(Find("ModeButton2"));
+        EXPECT_EQ(TryFind("ConfirmButton/Price"), nullptr);
+    }
+}
+
 TEST_F(Camp, APaidEntryIsDeliveredOnceHoweverTheWindowCloses) {
     const std::int32_t fee = TeleportPanel::GetModeEntryCost(EGameMode::Survivor);
     StartAsVeteran(2 * fee + fee - 1);

@@ -11,6 +11,7 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_event.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/modes/game_mode_manager.h"
@@ -26,6 +27,13 @@ constexpr const char* kTemplate = "Prefabs/UI/Teleport/TeleportPanel";
 constexpr std::int32_t kDefaultEntryCost = 150;
 
 Ref<TeleportPanel> instance;
+
+void ShowPrice(Button* button, std::int32_t cost) {
+    SceneObject* price = button ? button->Object().FindChild("Price") : nullptr;
+    if (!price) return;
+    price->SetActive(cost > 0);
+    if (auto* number = price->TryGetBelow<Label>(true)) number->SetText(ToText(cost));
+}
 
 }  // namespace
 
@@ -193,6 +201,7 @@ void TeleportPanel::RefreshConfirmState() {
                       : CanAffordEntry(ChosenMode()) ? "ModeEntryCostHint"
                                                      : "ModeEntryInsufficientHint";
     entryCostHint_ = key ? TeleportUILocalization::Get(key, key, {cost}) : "";
+    ShowPrice(confirmButton_.Get(), cost);
     RefreshPureModeSelectionState();
 }
 
