@@ -19,6 +19,7 @@
 namespace game {
 
 REGISTER_TYPE(PreviousEventTutorialLogic)
+    .Base<TutorialLogicBase>()
     .Field("previousEventStepName", &PreviousEventTutorialLogic::previousEventStepName)
     .Field("guardianDragonStepName", &PreviousEventTutorialLogic::guardianDragonStepName);
 REGISTER_TYPE(CombatTutorialLogic)
@@ -66,6 +67,12 @@ void PreviousEventTutorialLogic::OnStepEnter(TutorialStep& step) {
 
 void PreviousEventTutorialLogic::OnStepExit(TutorialStep& step) {
     if (step.stepName == guardianDragonStepName) StartRoutine(StartFirstRound());
+}
+
+void PreviousEventTutorialLogic::SkipTutorial() {
+    if (!IsRunning()) return;
+    StopTutorial();
+    StartRoutine(StartFirstRound());
 }
 
 Routine PreviousEventTutorialLogic::StartFirstRound() {

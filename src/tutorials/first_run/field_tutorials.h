@@ -10,6 +10,8 @@ class PreviousEventTutorialLogic : public TutorialLogicBase {
 public:
     std::string previousEventStepName = "前景提要", guardianDragonStepName = "守护龙龙";
 
+    void SkipTutorial() override;
+
 private:
     void OnLevelState(LevelState state, std::int32_t round) override;
     void OnStepEnter(TutorialStep& step) override;

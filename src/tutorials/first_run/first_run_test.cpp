@@ -12,6 +12,7 @@
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/field_item.h"
+#include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "run/hud/fight_button.h"
@@ -25,6 +26,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_units.h"
 #include "tutorials/first_run/shop_tutorials.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "tutorials/steps/tutorial_manager.h"
@@ -250,6 +252,42 @@ TEST_F(FirstRun, TheSecondShopsGuideCanBeSkipped) {
     EXPECT_EQ(CurrentStep(), "");
     EXPECT_EQ(TryFind("SkipTutorial"), nullptr);
     EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
+}
+
+TEST_F(FirstRun, WhoeverHasBeenGuidedBeforeCanSkipTheGuideOfEachRound) {
+    Begin();
+    FollowTo("商店介绍");
+    EXPECT_EQ(TryFind("SkipTutorial"), nullptr);
+    const auto skip = [&] {
+        SCOPED_TRACE(CurrentStep());
+        ASSERT_FALSE(CanFight());
+        Run(0.5);
+        SavePicture(Format("tutorial_skip_{0}", LevelManager::Instance()->Round() + 1));
+        Click(Find("SkipTutorial"));
+        EXPECT_EQ(CurrentStep(), "");
+        EXPECT_EQ(TryFind("SkipTutorial"), nullptr);
+    };
+    const auto skipShop = [&](std::int32_t round) {
+        ASSERT_TRUE(RunUntil([&] { return CurrentStep() != ""; }));
+        EXPECT_EQ(LevelManager::Instance()->Round(), round);
+        ASSERT_NO_FATAL_FAILURE(skip());
+        EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
+    };
+    // The same run, continued.
+    QuitAndContinue();
+    ASSERT_NO_FATAL_FAILURE(skipShop(0));
+
+    StartFight(*this);
+    Hurt(DragonUnit().Get<TowerBase>(), 100'000);
+    WaitForState(*this, LevelState::Settlement);
+    Quit();
+    Begin();
+    ASSERT_TRUE(RunUntil([&] { return CurrentStep() != ""; }));
+    ASSERT_NO_FATAL_FAILURE(skip());
+    for (std::int32_t round = 0; round < 4; ++round) {
+        if (round > 0) LevelManager::Instance()->SkipRound(round);
+        ASSERT_NO_FATAL_FAILURE(skipShop(round));
+    }
 }
 
 TEST_F(FirstRun, ASoldGiftComesBack) {

@@ -33,12 +33,10 @@ using Link = LinkTutorialLogic;
 using Wave3 = Wave3TutorialLogic;
 
 REGISTER_TYPE(ShopTutorialLogic)
+    .Base<TutorialLogicBase>()
     .Field("coinAffordabilityFailSafeDelay", &ShopTutorialLogic::coinAffordabilityFailSafeDelay);
 REGISTER_TYPE(BasicOperationTutorialLogic).Base<ShopTutorialLogic>();
-REGISTER_TYPE(LinkTutorialLogic)
-    .Base<ShopTutorialLogic>()
-    .Field("skipButton", &Link::skipButton)
-    .Operation("SkipTutorial", &Link::SkipTutorial);
+REGISTER_TYPE(LinkTutorialLogic).Base<ShopTutorialLogic>();
 REGISTER_TYPE(Wave3TutorialLogic).Base<ShopTutorialLogic>();
 REGISTER_TYPE(ConnectorTutorialLogic).Base<ShopTutorialLogic>();
 
@@ -144,10 +142,13 @@ bool Link::Prepare() {
     return true;
 }
 
+bool Link::OffersSkip(const TutorialStep& step) const {
+    return step.stepName != closeHandbookStepName && step.stepName != viewDamageNumberStepName &&
+           step.stepName != closeRankingStepName;
+}
+
 void Link::OnStepEnter(TutorialStep& step) {
     const std::string& name = step.stepName;
-    ShowSkipButton(name != closeHandbookStepName && name != viewDamageNumberStepName &&
-                   name != closeRankingStepName);
     if (name == placeGeneStepName) {
         GameLog::LogInfo("[LinkTutorialLogic] 进入步骤: 放置基因");
         DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {

@@ -63,19 +63,13 @@ public:
     std::string openRankingStepName = "点击排行榜", viewDamageNumberStepName = "查看伤害数字",
                 closeRankingStepName = "关闭排行榜";
 
-    // Shown in the shop, and not while the handbook or the ranking is open.
-    Ref<SceneObject> skipButton;
-
     LinkTutorialLogic() : ShopTutorialLogic(1) {}
-    void SkipTutorial() { StopTutorial(); }
 
 private:
     bool Prepare() override;
     void OnStepEnter(TutorialStep& step) override;
-    void OnStepExit(TutorialStep&) override { ShowSkipButton(false); }
-    void ShowSkipButton(bool isShown) const {
-        if (skipButton) skipButton->SetActive(isShown);
-    }
+    // Also the first time, for it is long; but not while the handbook or the ranking is open.
+    bool OffersSkip(const TutorialStep& step) const override;
     std::vector<ScriptedStep> ScriptedSteps() const override {
         return {{placeGeneStepName},     {geneAddLinkStepName}, {openHandbookStepName},
                 {closeHandbookStepName}, {openRankingStepName}, {viewDamageNumberStepName},

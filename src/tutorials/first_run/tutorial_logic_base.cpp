@@ -1,6 +1,8 @@
 #include "tutorials/first_run/tutorial_logic_base.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "engine/registry/register.h"
+#include "engine/storage/preferences.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "tutorials/first_run/tutorial_coordinator.h"
@@ -13,7 +15,16 @@ namespace game {
 
 using Logic = TutorialLogicBase;
 
+REGISTER_TYPE(TutorialLogicBase)
+    .Field("skipButton", &Logic::skipButton)
+    .Operation("SkipTutorial", &Logic::SkipTutorial);
+
+namespace {
+constexpr std::string_view kWasGuided = "Guide.Seen";
+}
+
 void Logic::OnCreate() {
+    wasGuidedBefore_ = Preferences::Shared().GetInt(kWasGuided) != 0;
     tutorialRunner_ = TryGet<TutorialRunner>();
     if (!tutorialRunner_) GameLog::LogErrorFormat("[{0}] 未找到 TutorialRunner 组件！", Class().Name());
 }
@@ -27,6 +38,8 @@ void Logic::OnEnable() {
     };
     onOwn(Channel::OnTutorialStart, [this] {
         isRunning_ = true;
+        Preferences::Shared().SetInt(kWasGuided, 1);
+        Preferences::Shared().Flush();
         OnTutorialStart();
     });
     onOwn(Channel::OnTutorialComplete, [this] {
@@ -42,11 +55,14 @@ void Logic::OnEnable() {
         if (IsOwnPhase(phase)) OnPhaseExit(phase);
     });
     subscriptions_ += Channel::OnStepEnter.Subscribe([this](TutorialStep& step) {
-        if (isRunning_ && IsOwnStep(step)) OnStepEnter(step);
+        if (!isRunning_ || !IsOwnStep(step)) return;
+        ShowSkipButton(OffersSkip(step));
+        OnStepEnter(step);
     });
     subscriptions_ += Channel::OnStepExit.Subscribe([this](TutorialStep& step) {
         if (!IsOwnStep(step)) return;
         ReleaseStep();
+        ShowSkipButton(false);
         OnStepExit(step);
     });
     subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
@@ -86,6 +102,10 @@ void Logic::End() {
     ReleaseStep();
     CleanupAllHandlers();
     RestoreFightButton();
+}
+
+void Logic::ShowSkipButton(bool isShown) const {
+    if (skipButton) skipButton->SetActive(isShown);
 }
 
 bool Logic::IsGuided() {

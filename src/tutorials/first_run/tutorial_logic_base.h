@@ -14,10 +14,15 @@ class TutorialRunner;
 // The script of the tutorial that the runner on its object holds. Its hooks hear of that one alone.
 class TutorialLogicBase : public Component {
 public:
+    // Shared by all of them; it is there while the player may cut this one short.
+    Ref<SceneObject> skipButton;
+
     // Not in a run of the survivor mode, and not one that would hold the player for ever.
     void StartTutorial();
     void NextStep();
     void StopTutorial();
+    // By its button.
+    virtual void SkipTutorial() { StopTutorial(); }
     bool IsRunning() const { return isRunning_; }
     std::string GetTutorialName() const;
     bool IsOwnTutorial(const TutorialConfig& config) const;
@@ -48,6 +53,8 @@ protected:
     virtual void OnStepExit(TutorialStep& /*step*/) {}
     virtual void OnPhaseEnter(TutorialPhase& /*phase*/) {}
     virtual void OnPhaseExit(TutorialPhase& /*phase*/) {}
+    // Whoever has been guided before, in another run or before leaving this one, needn't read it all again.
+    virtual bool OffersSkip(const TutorialStep& /*step*/) const { return wasGuidedBefore_; }
     // After every ending, and when the component is disabled.
     virtual void CleanupAllHandlers() {}
 
@@ -71,10 +78,11 @@ private:
     // Empty when the tutorial has all that its script relies on.
     std::string DescribeConfigFault() const;
     void ReleaseStep();
+    void ShowSkipButton(bool isShown) const;
     void End();
 
     Ref<TutorialRunner> tutorialRunner_;
-    bool isRunning_ = false, holdsFightButton_ = false;
+    bool isRunning_ = false, holdsFightButton_ = false, wasGuidedBefore_ = false;
     SubscriptionBag subscriptions_, stepSubscriptions_;
     std::vector<RoutineHandle> stepWaits_;
 };
