@@ -50,6 +50,9 @@ protected:
     }
 
     void OpenSettings(const std::string& language = "en") {
+        // Of a build that sends reports: no other has the button.
+        settings_.serverUrl = "https://reports.invalid";
+        WriteSettings();
         StartAtFirstShop(*this, {.language = language});
         board_ = Picture();
         PressKey(key::kEscape);
@@ -63,8 +66,11 @@ protected:
                      "https://forms.invalid/all"};
     }
 
-    void Press() {
+    void WriteSettings() const {
         WriteFile(PersistentDirectory() / BugReportSettings::kFileName, RecordToJson(settings_));
+    }
+    void Press() {
+        WriteSettings();
         Click(Find("BugReporterButton"));
     }
 
@@ -170,8 +176,17 @@ TEST_F(BugReport, NothingGoesToAServerThatIsNotToBeTrusted) {
     }
 }
 
-TEST_F(BugReport, WithoutAnAddressTheButtonSaysSo) {
+TEST_F(BugReport, ABuildWithoutAnAddressHasNoButton) {
+    StartAtFirstShop(*this);
+    PressKey(key::kEscape);
+    Run(1);
+    EXPECT_NE(TryFind("Buttons/Quit"), nullptr);
+    EXPECT_EQ(TryFind("BugReporterButton"), nullptr);
+}
+
+TEST_F(BugReport, AnAddressThatIsGoneMeanwhileIsTold) {
     OpenSettings("zh-Hans");
+    DeleteFile(PersistentDirectory() / BugReportSettings::kFileName);
     Click(Find("BugReporterButton"));
     Run(0.4);
     EXPECT_THAT(Outcome(), HasSubstr("未配置"));

@@ -1,3 +1,4 @@
+#include "diagnostics/bug_report/bug_report_settings.h"
 #include "diagnostics/bug_report/bug_reporter.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/ui/pointer/pointer_handlers.h"
@@ -7,7 +8,8 @@
 
 namespace game {
 
-// Starts a report. Under the pointer its text lights up, and a bubble says what will be sent.
+// Starts a report; a build without an address for reports doesn't show it. Under the pointer its text lights
+// up, and a bubble says what will be sent.
 class BugReporterButton : public Component, public PointerEnterHandler, public PointerExitHandler {
 public:
     Color highlightColor{1, 0.95f, 0.6f, 1};
@@ -18,6 +20,10 @@ public:
     Ref<SceneObject> bubble;
 
     void OnCreate() override {
+        const BugReportSettings settings = BugReportSettings::Read();
+        if (settings.serverUrl.empty() && settings.chineseFeedbackFormUrl.empty() &&
+            settings.globalFeedbackFormUrl.empty())
+            return Object().SetActive(false);
         Get<Button>().clicked.listeners.Add(this, &BugReporterButton::OnClick);
         if (!bubble) bubble = Object().FindChild("Bubble");
         SetBubbleVisible(false);
