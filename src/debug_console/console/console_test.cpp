@@ -109,6 +109,25 @@ TEST_F(ConsoleWindow, OpensOnItsKeysAndStaysThroughTheScenes) {
     EXPECT_EQ(World().FindAll<DbgHelperVesk>().size(), 1u);
 }
 
+TEST_F(ConsoleWindow, ItsSwitchesEndWithTheSceneAndItsTimeScaleWithAPause) {
+    StartAtFirstShop(*this);
+    Post("game.timeScale", {.value = 3});
+    for (int presses = 0; presses < 2; ++presses) {
+        PressKey(key::kEscape);
+        Run(0.5);
+    }
+    EXPECT_EQ(State().timeScale, World().Clock().TimeScale());
+
+    Post("enemy.lockCombat", {.enabled = true});
+    Post("enemy.spawnEnabled", {.enabled = false});
+    ASSERT_TRUE(ConsoleSwitches::IsCombatPhaseEndLocked() && !ConsoleSwitches::IsCombatEnemySpawnEnabled());
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    EXPECT_FALSE(ConsoleSwitches::IsCombatPhaseEndLocked());
+    WaitForState(*this, LevelState::Shop);
+    StartFight(*this);
+    EXPECT_TRUE(RunUntil([] { return !EnemiesOnField().empty(); }, 20));
+}
+
 TEST_F(ConsoleWindow, LookingAtItChangesNothing) {
     StartInCamp(*this);
     const auto zooms = [&] {

@@ -13,6 +13,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
 
 namespace game {
 
@@ -44,7 +45,13 @@ void DbgHelperVesk::OnEnable() {
         [this](GridUnit* unit) { GridUnit_OnPicked(unit); });
     subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
         [this](LevelState level) { LevelManager_OnSwitchLevelState(level); });
-    subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) { ForgetLastScene(state_); });
+    subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) {
+        ForgetLastScene(state_);
+        ResetCombatSwitches();
+    });
+    // A pause ends the console's own scale; what the game then has is shown.
+    subscriptions_ +=
+        TimeManager::OnSwitchGameSpeed.Subscribe([this](float speed) { state_.timeScale = speed; });
 }
 
 void DbgHelperVesk::GridUnit_OnPicked(GridUnit* unit) {
