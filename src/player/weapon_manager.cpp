@@ -201,6 +201,13 @@ void WeaponManager::EquipWeaponForCombat() {
     EquipWeaponSkills();
 }
 
+void WeaponManager::EquipImportedWeapon() {
+    if (CurrentMode() == EGameMode::Survivor) return;
+    weaponSkill_.BindWeapon(currentWeaponID_);
+    ShowCombatWeapon();
+    EquipWeaponSkills();
+}
+
 void WeaponManager::EquipWeaponSkills() {
     weaponSkill_.EquipBoundSkill(currentWeaponID_);
     if (CurrentMode() == EGameMode::Survivor) EquipSurvivorSkill();

@@ -48,6 +48,8 @@ public:
     // In the camp.
     void ChangeWeapon(std::string id);
     void EquipWeaponForCombat();
+    // For a build that was imported into a running game. Its tokens come with it.
+    void EquipImportedWeapon();
     // The end of a run takes the skills away; a won run that goes on has them again.
     void EquipWeaponSkills();
 

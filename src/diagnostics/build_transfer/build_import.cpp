@@ -24,6 +24,7 @@
 #include "player/weapon_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
+#include "skills/night_market_piggy_growth.h"
 #include "skills/skill_manager.h"
 
 namespace game {
@@ -119,6 +120,7 @@ public:
         for (const PendingUnitResourceRestore& unit : pending_)
             announcements.Run([&] { spawner_.PublishPreparedSpawn(unit.host.Get()); });
         unit_moves::LogIfFailed(announcements);
+        if (WeaponManager* weapons = WeaponManager::TryGetExisting()) weapons->EquipImportedWeapon();
     }
 
 private:
@@ -145,7 +147,7 @@ private:
             pool->RestoreTokenState(build_.tokenSystemEnabled, build_.ownedTokenTags);
     }
 
-    // The one in her hand changes when she is next equipped.
+    // She gets it into her hand when all else is in place.
     void ImportWeapon() const {
         if (WeaponManager* weapons = WeaponManager::TryGetExisting())
             weapons->SetCurrentWeaponID(build_.weaponID);
@@ -202,6 +204,8 @@ private:
         SaveManager::RestorePersistentWeight(&item->Object(), item->UnitState());
         MetaProgressCraftedItemRuntime::ApplyState(&item->Object());
         if (record.hasReward) item->SetReward(record.reward);
+        // The run that it comes from counted other rounds.
+        if (auto* growth = item->TryGet<NightMarketPiggyGrowth>()) growth->ResumeGrowthOnField();
         Finish(*item, snapshot);
     }
 

@@ -16,8 +16,11 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "player/weapon_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
+#include "skills/night_market_piggy_bank.h"
+#include "skills/night_market_piggy_growth.h"
 #include "skills/skill_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -323,6 +326,55 @@ TEST_F(BuildTransfer, AFailureHalfWayBringsTheRunBack) {
     WaitForReload();
     EXPECT_EQ(Describe(), board);
     StartFight(*this);
+}
+
+TEST_F(BuildTransfer, HerWeaponIsTheBuildsUntilACheckpointBringsItsOwn) {
+    SetUpSmallBoard();
+    SaveManager& saves = *SaveManager::Instance();
+    saves.ProgressInputs().SetUnlockedWeapons({"Gun", "SwordAndShield", "Bow"});
+    ASSERT_TRUE(saves.SaveLevel());
+    const RunCheckpointData checkpoint = *saves.CurrentRun();
+    const auto expectWeapon = [](std::string_view id, std::string_view other) {
+        const SceneObject& princess = PlayerController::MainPlayer()->Object();
+        EXPECT_EQ(WeaponManager::Instance()->CurrentWeaponID(), id);
+        EXPECT_TRUE(princess.FindPath(id) && !princess.FindPath(other));
+    };
+    const WeaponSkillDataSO* gunSkill = WeaponManager::Instance()->BoundWeaponSkillData();
+    BuildData build = Service::ExportCurrentBuild(), broken = build;
+    build.weaponID = broken.weaponID = "Bow";
+    broken.obstacles.push_back(
+        {.id = GameBlackBoard::ObstaclesSO.begin()->first,
+         .position =
+             Board().GetTileByGridPos(CellsHeldBy(*UnitOnCell({1, 4})).front())->Transform().Position().XY(),
+         .hp = 1});
+    EXPECT_NE(Import(broken), "");
+    WaitForReload();
+    expectWeapon("Gun", "Bow");
+
+    ASSERT_EQ(Import(build), "");
+    Step(2);
+    expectWeapon("Bow", "Gun");
+    EXPECT_NE(WeaponManager::Instance()->BoundWeaponSkillData(), gunSkill);
+    StartFight(*this);
+    expectWeapon("Bow", "Gun");
+    WinFight(*this);
+
+    saves.RestoreCheckpointHistory(checkpoint);
+    ASSERT_TRUE(saves.LoadLevel());
+    WaitForReload();
+    expectWeapon("Gun", "Bow");
+}
+
+TEST_F(BuildTransfer, AnImportedPiggyBankTakesNoReloadForARound) {
+    SetUpSmallBoard();
+    GeneBase& bank = PutGene(*this, std::string(NightMarketPiggyBankFactory::PiggyBankGeneId), {4, 4});
+    NightMarketPiggyGrowth::EnsureFor(&bank)->Configure(4, 1, 2, 0, 7);
+    ASSERT_EQ(Import(Service::ExportCurrentBuildToCode()), "");
+    for (int reload = 0; reload < 2; ++reload) {
+        ASSERT_TRUE(SaveManager::Instance()->SaveLevel() && SaveManager::Instance()->LoadLevel());
+        WaitForReload();
+        EXPECT_EQ(UnitOnCell({4, 4})->Get<GeneBase>().Reward(), 4);
+    }
 }
 
 TEST_F(BuildTransfer, WhatCanBeMendedIsAndOldBuildsKeepTheDragon) {
