@@ -91,7 +91,7 @@ public:
     // The file is damaged and so are all its backups: only TryCreateFreshProfile goes on, if the player
     // agrees.
     bool IsMainSaveLost();
-    // Also settles the run of an older build, and deletes a damaged one or that of another profile.
+    // Also settles the run of an older build, and sets a damaged one or that of another profile aside.
     std::optional<RunCheckpointData> TryReadRunCheckpoint();
     bool TrySettleAutoSave(const SaveFileWrapper& envelope);
     // Throws rather than delete what belongs to another build, or can't be read at the moment.

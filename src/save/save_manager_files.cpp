@@ -187,7 +187,7 @@ std::optional<RunCheckpointData> SaveManager::TryReadRunCheckpoint() {
     try {
         const auto envelope = TryReadEnvelope(kAutoSave);
         if (!envelope) {
-            if (lastReadResult_ == Result::Corrupt) DeleteSaveFamily(kAutoSave);
+            if (lastReadResult_ == Result::Corrupt) SaveTroubles::SetRunAside(SaveTrouble::RunIsUnreadable);
             return std::nullopt;
         }
         if (lastReadResult_ == Result::SettlementRequired) {
@@ -199,7 +199,7 @@ std::optional<RunCheckpointData> SaveManager::TryReadRunCheckpoint() {
         if (!main || mainSaveWasMissing_) return std::nullopt;
         if (buffer.ProfileId != main->ProfileId) {
             lastReadResult_ = Result::ProfileMismatch;
-            DeleteSaveFamily(kAutoSave);
+            SaveTroubles::SetRunAside(SaveTrouble::RunIsOfAnotherProfile);
             return std::nullopt;
         }
         SanitizeRunFields(buffer);
@@ -209,13 +209,15 @@ std::optional<RunCheckpointData> SaveManager::TryReadRunCheckpoint() {
     } catch (const Error& failure) {
         lastReadResult_ = ResultOfCheckFailure(failure);
         GameLog::LogError("对局读取失败，保留当前运行状态：" + failure.Message());
+        if (lastReadResult_ == Result::Corrupt)
+            SaveTroubles::Occurred.RaiseLogged(SaveTrouble::RunIsUnreadable);
         return std::nullopt;
     }
 }
 
 bool SaveManager::TrySettleAutoSave(const SaveFileWrapper& envelope) {
-    const auto discard = [&](Result result) {
-        DeleteSaveFamily(kAutoSave);
+    const auto setAside = [&](Result result, SaveTrouble reason) {
+        SaveTroubles::SetRunAside(reason);
         lastReadResult_ = result;
         return true;
     };
@@ -225,13 +227,16 @@ bool SaveManager::TrySettleAutoSave(const SaveFileWrapper& envelope) {
     } catch (const Error& failure) {
         if (ResultOfFailure(failure) != Result::Corrupt) throw;
         GameLog::LogWarning("旧局结算字段损坏，放弃自动存档：" + failure.Message());
-        return discard(Result::Corrupt);
+        return setAside(Result::Corrupt, SaveTrouble::RunIsUnreadable);
     }
     const auto main = TryReadMainSaveSnapshot();
     if (!main) return false;
-    if (mainSaveWasMissing_ || main->ProfileId != run.ProfileId) return discard(Result::ProfileMismatch);
-    return WriteMainSnapshot(BuildCurrencySettlement(*main, run, run.EarnedCurrency)) &&
-           discard(Result::Missing);
+    if (mainSaveWasMissing_ || main->ProfileId != run.ProfileId)
+        return setAside(Result::ProfileMismatch, SaveTrouble::RunIsOfAnotherProfile);
+    if (!WriteMainSnapshot(BuildCurrencySettlement(*main, run, run.EarnedCurrency))) return false;
+    DeleteSaveFamily(kAutoSave);
+    lastReadResult_ = Result::Missing;
+    return true;
 }
 
 void SaveManager::DeleteAutoSave() {

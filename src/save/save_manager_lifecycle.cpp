@@ -15,6 +15,7 @@
 #include "save/format/save_fields.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
+#include "save/save_troubles.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game {
@@ -57,11 +58,12 @@ bool SaveManager::TryPrepareNewGame() {
 
 bool SaveManager::TrySettleAndDeleteAutoSave() {
     try {
+        // A run that can't go on is paid for all the same, but somebody may yet be able to mend its file.
+        const FilePath path = SaveFilePolicy::GetPath("autosave");
+        if (!TryReadRunCheckpoint() && lastReadResult_ == Result::Corrupt && FileExists(path))
+            SaveFileStore::CopyDamagedAside(path);
         if (const auto envelope = TryReadEnvelope("autosave")) return TrySettleAutoSave(*envelope);
-        if (lastReadResult_ != Result::Corrupt) return lastReadResult_ == Result::Missing;
-        GameLog::LogWarning("旧局文件损坏，开始新游戏时放弃自动存档。");
-        DeleteSaveFamily("autosave");
-        return true;
+        return lastReadResult_ == Result::Missing;
     } catch (const Error& failure) {
         GameLog::LogError("SaveManager: 旧局能源水晶结算失败，保留自动存档 -> " + failure.Message());
         return false;
@@ -85,7 +87,11 @@ bool SaveManager::TryCreateFreshProfile() {
     mainProgress_ = fresh;
     ClearRunContext();
     try {
-        DeleteAutoSave();
+        // Only who asks for a reset gives the old profile's run up.
+        if (isResettingProfile_ || !FileExists(SaveFilePolicy::GetPath("autosave")))
+            DeleteAutoSave();
+        else
+            SaveTroubles::SetRunAside(SaveTrouble::RunIsOfAnotherProfile);
     } catch (const Error& failure) {
         GameLog::LogWarning("主档已重置，旧对局清理失败；档案身份已隔离：" + failure.Message());
     }

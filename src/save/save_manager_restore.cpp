@@ -56,6 +56,7 @@
 #include "skills/night_market_piggy_bank.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
+#include "ui/hud/base_info_panel.h"
 
 namespace game {
 namespace {
@@ -118,6 +119,9 @@ void PrepareForReload(const RunCheckpointData& checkpoint) {
         board->SetGameMode(static_cast<EGameMode>(checkpoint.GameMode()));
         if (const IdList* items = checkpoint.PureModeItemIds()) board->SetPureModeSelectedItemIds(*items);
     }
+    // Another checkpoint, or a build that failed half-way, may have left another weapon selected.
+    if (WeaponManager* weapons = WeaponManager::TryGetExisting())
+        weapons->SetCurrentWeaponID(checkpoint.WeaponId().empty() ? "Gun" : checkpoint.WeaponId());
     BaseRegister::RestoringTowerId = checkpoint.Basement()->persistentSnapshot.DefinitionId;
     // Or the scene's obstacles and the princess's weapon would share ids with the units that come back.
     UnitPersistenceBinding::EnsureNextEntityIDAbove(HighestEntityId(checkpoint));
@@ -414,7 +418,10 @@ private:
             CheckpointStageRunner::LogFailureOf(
                 "SaveManager.ApplySaveDataAfterSceneLoad: 建立 Tooltip/统计快照基线失败 -> ",
                 [&] { links->ResetGameplaySnapshotBaseline(); });
-        if (TimeManager* time = TimeManager::TryGetExisting(); time && time->IsPaused()) time->ResumeGame();
+        if (TimeManager* time = TimeManager::TryGetExisting()) {
+            time->ResumeGame();
+            if (SwitchSpeedButton::IsRunFast()) time->SetTimeScaleTo(SwitchSpeedButton::kFastSpeed);
+        }
     }
 
     SaveManager& owner_;
@@ -443,8 +450,6 @@ void SaveManager::ContinueGame() {
         return;
     }
     RestoreCheckpointHistory(*checkpoint);
-    if (WeaponManager* weapons = WeaponManager::TryGetExisting())
-        weapons->SetCurrentWeaponID(checkpoint->WeaponId().empty() ? "Gun" : checkpoint->WeaponId());
     LoadLevel();
 }
 

@@ -12,11 +12,20 @@ enum class SaveTrouble {
     RunIsHalted,
     // The main save was damaged, and a backup has taken its place.
     BackupWasUsed,
+    // The saved run can't be read. Its file is kept.
+    RunIsUnreadable,
+    // The saved run isn't one of this profile. Its file is kept.
+    RunIsOfAnotherProfile,
+    // A file that must not be touched stands in the way of a new game.
+    NewGameIsRefused,
 };
 
 // What the player must hear of. The details are in the log.
 struct SaveTroubles {
     static Event<SaveTrouble> Occurred;
+
+    // Takes the run's file out of the game's way, so that nothing of the player's is lost, and says why.
+    static void SetRunAside(SaveTrouble reason);
 };
 
 }  // namespace game

@@ -26,6 +26,7 @@ const std::map<std::string, JsonValue (*)(const Options&)> kTrials{
     {"kill", PlayKilled},         {"memory", WatchMemory},
     {"victim", PlayUntilKilled},  {"continued", DescribeContinued},
     {"profile", DescribeProfile}, {"journey", PlayJourney},
+    {"spoiled", MeetSpoiledRuns},
 };
 
 // A rule that runs away must not take the machine with it. The sanitizers need more room than they use.

@@ -1,5 +1,6 @@
 #include "economy/currency_manager.h"
 #include "economy/pickups.h"
+#include "engine/base/guid.h"
 #include "engine/base/log.h"
 #include "engine/storage/persistent_directory.h"
 #include "field/entities/field_item.h"
@@ -32,6 +33,7 @@ constexpr int kStepsOfSettlement = 4;
 // For more runs than any trial begins, and less than a purse holds.
 constexpr std::int32_t kCrystalsForFees = 9000;
 constexpr const char* kDefeatSignal = "defeat.signal";
+constexpr int kKillsBetweenSpoiledRuns = 5;
 
 // A checkpoint doesn't hold where she stands, but some bonuses go by it.
 constexpr const char* kPrincessFile = "princess.json";
@@ -44,6 +46,15 @@ JsonValue AskChild(Options options, const std::string& trial, const FilePath& fo
     const Outcome outcome = RunChild(options, kLongestTrial);
     if (!outcome.failure.empty()) ThrowInvalidOperation(trial + ": " + outcome.failure + "\n" + outcome.log);
     return outcome.messages.back();
+}
+
+// In a copy of the saves, so that the trial itself goes on with the good file.
+void MeetSpoiledRunsInACopy(const Options& options) {
+    if (!FileExists(SaveFilePolicy::GetPath("autosave"))) return;
+    const FilePath saves = PersistentDirectory();
+    const TemporaryDataFolder copy;
+    std::filesystem::copy(saves, copy.Path(), std::filesystem::copy_options::recursive);
+    AskChild(options, "spoiled", copy.Path());
 }
 
 // The two texts around the first place where they part.
@@ -223,7 +234,7 @@ JsonValue PlayResumed(const Options& options) {
                 faults[key] +=
                     "\nbefore:\n" + ExplainTowers()[key] + "\nafter:\n" + (bonuses ? bonuses->AsText() : "");
         }
-        ++checkpoints;
+        if (++checkpoints == 1) MeetSpoiledRunsInACopy(options);
     });
     sitting.StartAtTitle();
     sitting.EnterCamp();
@@ -262,6 +273,7 @@ JsonValue PlayKilled(const Options& options) {
         if (!outcome.wasKilled) ThrowInvalidOperation("The game ended before it was killed.\n" + outcome.log);
         for (const JsonValue& message : outcome.messages) promises.Hear(message);
         promises.Check(AskChild(options, "profile", PersistentDirectory()));
+        if (kills % kKillsBetweenSpoiledRuns == 0) MeetSpoiledRunsInACopy(victim);
         // The game would mend this from a backup, but a kill must not even damage a file.
         if (!ListFiles(saveFolder, "*.damaged*").empty()) ThrowInvalidOperation("A save was damaged.");
     }
@@ -325,6 +337,32 @@ JsonValue DescribeProfile(const Options& options) {
     const std::int32_t fee = TeleportPanel::GetModeEntryCost(sitting.Choice().mode);
     return JsonValue::Object{{"profile", profile->ProfileId},
                              {"runs", DescribeSavedRuns(*profile, saves, fee)}};
+}
+
+// A run that is cut off or another profile's can't go on. Its file must be kept, and a new game begin all the
+// same.
+JsonValue MeetSpoiledRuns(const Options& options) {
+    const FilePath file = SaveFilePolicy::GetPath("autosave");
+    const std::string good = ReadTextFile(file);
+    JsonValue foreign = ParseJson(good);
+    foreign.Find("header")->Set("profileId", NewGuid());
+    int kept = 0;
+    for (const std::string& text : {good.substr(0, good.size() / 2), WriteJson(foreign)}) {
+        WriteFile(file, text);
+        const LogCapture expected;
+        Sitting sitting(options);
+        sitting.StartAtTitle();
+        if (sitting.game.TryFind("Entries/Continue"))
+            ThrowInvalidOperation("A spoiled run can be continued.");
+        if (!sitting.game.TryFind("SaveTroubleNotice/Message"))
+            ThrowInvalidOperation("The title says nothing of the spoiled run.");
+        for (const FileInfo& aside : ListFiles(file.parent_path(), "autosave.json.damaged*"))
+            kept += ReadTextFile(file.parent_path() / aside.name) == text;
+        sitting.game.Click(sitting.game.Find("Entries/Start"));
+        WaitForScene(sitting.game, TransitionManager::Instance()->campIndex);
+    }
+    if (kept != 2) ThrowInvalidOperation("A spoiled run's file is gone.");
+    return JsonValue::Object{{"kept", kept}};
 }
 
 }  // namespace game::autoplay

@@ -4,6 +4,7 @@
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
 #include "engine/render/bitmap.h"
+#include "engine/storage/persistent_directory.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
 #include "field/grid/grid_unit.h"
@@ -53,6 +54,12 @@ std::string DescribeBoard(GameDriver& game) {
     return text;
 }
 
+FolderLock TakeDataFolder() {
+    std::optional<FolderLock> lock = FolderLock::TryTake(PersistentDirectory());
+    if (!lock) ThrowInvalidOperation("Another game holds the data folder.");
+    return std::move(*lock);
+}
+
 }  // namespace
 
 void ThrowIfErrorWasLogged() {
@@ -60,7 +67,8 @@ void ThrowIfErrorWasLogged() {
 }
 
 Sitting::Sitting(const Options& options)
-    : player(game, options.seed, SkillOf(options), FamilyOf(options)),
+    : lock_(TakeDataFolder()),
+      player(game, options.seed, SkillOf(options), FamilyOf(options)),
       options_(options),
       choice_(ChoiceOf(options)) {
     pausing_ = player.pausing.Subscribe([this](std::string_view moment) {

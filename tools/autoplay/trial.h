@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/json.h"
+#include "engine/storage/folder_lock.h"
 #include "options.h"
 #include "testing/machine_player.h"
 #include "testing/play_profile.h"
@@ -20,6 +21,11 @@ public:
     // When a failure ends it, it leaves a picture of the game in build/pictures.
     ~Sitting();
 
+private:
+    // As the program does. A killed game must never keep the next one out.
+    FolderLock lock_;
+
+public:
     GameDriver game;
     MachinePlayer player;
 
@@ -55,11 +61,12 @@ JsonValue WatchMemory(const Options& options);
 // ---- journey_trial.cpp
 JsonValue PlayJourney(const Options& options);
 
-// ---- save_trials.cpp; the last three are the helpers that the first two start
+// ---- save_trials.cpp; the last four are the helpers that the first two start
 JsonValue PlayResumed(const Options& options);
 JsonValue PlayKilled(const Options& options);
 JsonValue DescribeContinued(const Options& options);
 JsonValue PlayUntilKilled(const Options& options);
 JsonValue DescribeProfile(const Options& options);
+JsonValue MeetSpoiledRuns(const Options& options);
 
 }  // namespace game::autoplay

@@ -2,11 +2,13 @@
 
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
+#include "engine/storage/preferences.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
+#include "save/save_manager.h"
 #include "ui/hud/hover_info_bubble_panel.h"
 #include "ui/settlement/ranking_panel.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
@@ -19,6 +21,14 @@ REGISTER_TYPE(SwitchSpeedButton);
 REGISTER_TYPE(RankingButton);
 
 namespace {
+
+// The id of the run that was last sped up. A checkpoint only knows how its phase began.
+constexpr std::string_view kFastRun = "FastRun";
+
+std::string CurrentRunId() {
+    const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
+    return run ? run->RunId() : "";
+}
 
 bool IsBeingSettled() {
     const LevelManager* level = LevelManager::TryGetExisting();
@@ -52,6 +62,13 @@ void SwitchSpeedButton::OnUpdate() {
 void SwitchSpeedButton::OnClick() {
     if (IsBeingSettled()) return;
     if (TimeManager* time = TimeManager::Instance()) time->SetTimeScaleTo(ToggleToNextTimeScale());
+    Preferences::Shared().SetText(kFastRun, isFast_ ? CurrentRunId() : "");
+    Preferences::Shared().Flush();
+}
+
+bool SwitchSpeedButton::IsRunFast() {
+    const std::string run = CurrentRunId();
+    return !run.empty() && Preferences::Shared().GetText(kFastRun) == run;
 }
 
 float SwitchSpeedButton::ToggleToNextTimeScale() {

@@ -22,6 +22,9 @@ class SwitchSpeedButton : public Component {
 public:
     static constexpr float kFastSpeed = 1.5f;
 
+    // Whether the player has chosen the higher speed for the current run. A scene begins without it.
+    static bool IsRunFast();
+
     float ToggleToNextTimeScale();
     void OnSwitchGameSpeed(float timeScale);
 

@@ -14,6 +14,9 @@ const char* TextKeyOf(SaveTrouble trouble) {
         case SaveTrouble::NotWritten: return "SaveNotWritten";
         case SaveTrouble::RunIsHalted: return "SaveRunIsHalted";
         case SaveTrouble::BackupWasUsed: return "SaveBackupWasUsed";
+        case SaveTrouble::RunIsUnreadable: return "SaveRunIsUnreadable";
+        case SaveTrouble::RunIsOfAnotherProfile: return "SaveRunIsOfAnotherProfile";
+        case SaveTrouble::NewGameIsRefused: return "SaveNewGameIsRefused";
     }
     ThrowArgument("There is no such trouble.", "trouble");
 }

@@ -9,6 +9,7 @@
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/save_manager.h"
+#include "save/save_troubles.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 #include "ui/front_end/start/publisher_settings.h"
@@ -34,6 +35,7 @@ namespace {
 
 void ReportFailedPreparation() {
     GameLog::LogError("[MainMenuStartButton] 新游戏存档准备失败，已取消进入游戏，请检查存档错误日志。");
+    SaveTroubles::Occurred.RaiseLogged(SaveTrouble::NewGameIsRefused);
 }
 
 }  // namespace

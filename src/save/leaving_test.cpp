@@ -1,0 +1,212 @@
+// A player who leaves a run in the middle and comes back, by pointer and keys, and what the files may have
+// become meanwhile.
+
+#include "economy/currency_manager.h"
+#include "engine/base/json.h"
+#include "engine/base/log.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
+#include "run/waves/wave_manager.h"
+#include "save/format/save_file_store.h"
+#include "save/save_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_profile.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
+#include "ui/hud/base_info_panel.h"
+
+#include <gmock/gmock.h>
+
+namespace game {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+class Leaving : public PlayFixture {
+protected:
+    static SaveManager& Saves() { return *Ref(SaveManager::TryGetExisting()); }
+    static FilePath RunFile() { return SaveFilePolicy::GetPath("autosave"); }
+    static float Speed() { return TimeManager::Instance()->TimeScale(); }
+
+    void WaitForReload() {
+        ASSERT_TRUE(RunUntil(
+            [] { return !Saves().IsReloadingScene() && !TransitionManager::Instance()->IsTransition(); }));
+    }
+    void RestartRound() {
+        PressKey(key::kEscape);
+        Run(0.5);
+        Click(Find("Buttons/Restart"));
+        ASSERT_NO_FATAL_FAILURE(WaitForReload());
+    }
+    void QuitAndContinue() {
+        // Another seed, so that nothing comes back by luck.
+        StartAtTitle(*this, {.seed = 99});
+        ContinueFromTitle(*this);
+    }
+    std::string Notice() {
+        SceneObject* notice = TryFind("SaveTroubleNotice/Message");
+        return notice ? notice->TryGetBelow<Label>()->Text() : "";
+    }
+
+    // Where the coming enemies come from, as the shop marks it.
+    std::vector<float> Sides() {
+        const WaveManager& waves = Find<WaveManager>();
+        std::vector<float> angles;
+        for (const DistributionData& direction : waves.CurrentWaveData()->DistributionList())
+            angles.push_back(waves.GetWaveProcessedPosition(direction));
+        return angles;
+    }
+};
+
+TEST_F(Leaving, ARunThatCannotGoOnIsKeptAndTheTitleSaysSo) {
+    StartAtFirstShop(*this);
+    Quit();
+    const std::string good = ReadTextFile(RunFile());
+    const auto withHeader = [&](const char* field, const char* value) {
+        JsonValue file = ParseJson(good);
+        file.Find("header")->Set(field, value);
+        return WriteJson(file);
+    };
+    std::string wrongValue = good;
+    wrongValue.replace(wrongValue.find("Shop"), 4, "Shup");
+    const std::tuple<const char*, std::string, const char*> cases[] = {
+        {"cut off", good.substr(0, good.size() / 2), "can't be read"},
+        {"a wrong character", "?" + good, "can't be read"},
+        {"no header", "{}", "can't be read"},
+        {"another profile", withHeader("profileId", "0123456789abcdef0123456789abcdef"), "another profile"},
+    };
+    int kept = 0;
+    for (const auto& [what, text, told] : cases) {
+        SCOPED_TRACE(what);
+        Quit();
+        WriteFile(RunFile(), text);
+        LogCapture log;
+        StartAtTitle(*this);
+        EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
+        EXPECT_THAT(Notice(), HasSubstr(told));
+        if (kept == 0) SavePicture("leaving_unreadable");
+        EXPECT_EQ(ReadTextFile(RunFile().string() + Format(".damaged{0}", ++kept)), text);
+        EXPECT_FALSE(FileExists(RunFile()));
+    }
+    // Nothing stands in a new game's way.
+    Click(Find("Entries/Start"));
+    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+}
+
+TEST_F(Leaving, ARunWithAForeignUnitIsPaidForAndKeptWhenANewGameBegins) {
+    StartAtFirstShop(*this);
+    CurrencyManager::Instance()->SetCurrency(20);
+    ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
+    Quit();
+    std::string text = ReadTextFile(RunFile());
+    for (std::size_t at = 0; (at = text.find("T_1000", at)) != std::string::npos; ++at) text[at] = 'X';
+    WriteFile(RunFile(), text);
+    LogCapture log;
+    StartAtTitle(*this);
+    EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
+    EXPECT_THAT(Notice(), HasSubstr("can't be read"));
+    Click(Find("Entries/Start"));
+    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+    EXPECT_EQ(ReadTextFile(RunFile().string() + ".damaged1"), text);
+    EXPECT_EQ(CurrencyManager::Instance()->Currency(), 20);
+}
+
+TEST_F(Leaving, ANewerBuildsRunStandsInTheWayAndTheTitleSaysSo) {
+    StartAtFirstShop(*this);
+    Quit();
+    JsonValue file = ParseJson(ReadTextFile(RunFile()));
+    file.Find("header")->Set("releaseVersion", 1'000'000);
+    const std::string text = WriteJson(file);
+    WriteFile(RunFile(), text);
+    LogCapture log;
+    StartAtTitle(*this);
+    Click(Find("Entries/Start"));
+    Run(1);
+    EXPECT_THAT(Notice(), HasSubstr("newer version"));
+    EXPECT_EQ(ReadTextFile(RunFile()), text);
+}
+
+TEST_F(Leaving, TheEnemiesStillComeFromTheSideThatTheShopHasShown) {
+    StartAtFirstShop(*this);
+    std::set<std::vector<float>> rounds;
+    for (int round = 0; round < 3; ++round) {
+        const auto sides = Sides();
+        ASSERT_FALSE(sides.empty());
+        rounds.insert(sides);
+        ASSERT_NO_FATAL_FAILURE(RestartRound());
+        EXPECT_EQ(Sides(), sides) << "restarted in round " << round;
+        StartFight(*this);
+        QuitAndContinue();
+        EXPECT_EQ(Sides(), sides) << "continued from the fight of round " << round;
+        StartFight(*this);
+        EXPECT_EQ(Sides(), sides);
+        WinFight(*this);
+        PlayToNextShop(*this);
+    }
+    EXPECT_GT(rounds.size(), 1u) << "Each round has sides of its own.";
+}
+
+TEST_F(Leaving, TheChosenSpeedComesBackWithTheRunButNotIntoTheNext) {
+    StartAtFirstShop(*this);
+    const auto press = [&] { Click(Find<SwitchSpeedButton>()); };
+    press();
+    ASSERT_EQ(Speed(), SwitchSpeedButton::kFastSpeed);
+    ASSERT_NO_FATAL_FAILURE(RestartRound());
+    EXPECT_EQ(Speed(), SwitchSpeedButton::kFastSpeed);
+    // Chosen after the last save.
+    press();
+    StartFight(*this);
+    press();
+    QuitAndContinue();
+    EXPECT_EQ(Speed(), SwitchSpeedButton::kFastSpeed);
+    EXPECT_EQ(Find<SwitchSpeedButton>().Object().TryGetBelow<Label>()->Text(), "x1.5");
+    press();
+    QuitAndContinue();
+    EXPECT_EQ(Speed(), 1);
+    press();
+    StartAtFirstShop(*this);
+    EXPECT_EQ(Speed(), 1);
+}
+
+TEST_F(Leaving, TheQuestionTellsWhatIsUndone) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartAtFirstShop(*this, {.language = language});
+        PressKey(key::kEscape);
+        Run(0.5);
+        Click(Find("Buttons/Quit"));
+        Run(0.5);
+        EXPECT_THAT(Find("Question/Text").Get<Label>().Text(),
+                    HasSubstr(std::string_view(language) == "en" ? "undone" : "撤销"));
+        SavePicture(Format("leaving_question_{0}", language));
+    }
+}
+
+TEST_F(Leaving, AVictorysCrystalsAreSafeBeforeItsWindowIsLeft) {
+    StartAtFirstShop(*this);
+    const auto stored = [] { return Saves().TryReadMainSaveSnapshot()->CurrencyBalance(); };
+    LevelManager::Instance()->SkipRound(LevelManager::Instance()->MaxRound() - 1);
+    WaitForShop(*this);
+    StartFight(*this);
+    CurrencyManager::Instance()->SetCurrency(60);
+    WinFight(*this);
+    WaitForState(*this, LevelState::Settlement);
+    Quit();
+    StartAtTitle(*this);
+    EXPECT_EQ(stored(), 60);
+    // Nothing is paid a second time, whether the fight is played again or the run given up.
+    ContinueFromTitle(*this);
+    StartAtTitle(*this);
+    Click(Find("Entries/Start"));
+    Run(0.5);
+    Click(Find("NewGameQuestion/EnsureContent/Buttons/Confirm"));
+    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+    EXPECT_EQ(stored(), 60);
+}
+
+}  // namespace
+}  // namespace game
