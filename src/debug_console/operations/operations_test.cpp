@@ -10,6 +10,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/enemy_data.h"
 #include "catalog/records/obstacle_data.h"
+#include "combat/content/genes/item_configurations.h"
 #include "debug_console/console/console_cheats.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/console_fixture.h"
@@ -28,6 +29,7 @@
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
@@ -373,7 +375,14 @@ protected:
              {},
              [=, this] {
                  forget();
-                 PutUnit(*this, "P_ClassifiedSafe", {1, 4});
+                 const auto unit = static_cast<std::uint32_t>(
+                     PutGene(*this, "P_ClassifiedSafe", {1, 4}).Persistence()->EntityID());
+                 // Four in ten are empty.
+                 std::uint32_t run = 1;
+                 while (SafeRandomRules::Roll(run, unit, static_cast<std::uint32_t>(Level().Round() + 1)) <
+                        0.5f)
+                     ++run;
+                 SaveManager::Instance()->SetSingleRunRandomSeed(static_cast<std::int32_t>(run));
              }},
             {"spawner.recommendOffline", Spawner, "推荐道具(离线Build码)", holdsGene, {}, forget},
             {"spawner.recommendOnline", Spawner, "推荐道具(在线场面)", holdsGene, {}, forget},
