@@ -21,6 +21,7 @@
 #include "run/loop/level_manager.h"
 #include "run/modes/game_mode_data.h"
 #include "run/waves/round_runtime_data.h"
+#include "save/format/save_fields.h"
 #include "save/save_manager.h"
 #include "skills/skill_manager.h"
 
@@ -31,6 +32,17 @@ REGISTER_TYPE(MetaProgressRuntime);
 using namespace MetaNode;
 
 namespace {
+
+constexpr std::string_view kIsRefreshFree = "ShopRefreshIsFree", kRestocksLeft = "ShopRestocksLeft";
+REGISTER_SAVE_FIELDS({SaveField::Of<bool>(kIsRefreshFree, {.run = 62}, RunOnlyKeys),
+                      SaveField::Of<std::int32_t>(kRestocksLeft, {.run = 63}, RunOnlyKeys)});
+
+template <class T>
+T ValueOr(const RunCheckpointData& run, std::string_view key, T fallback) {
+    const SaveValue* value = run.TryGetValue(key);
+    const T* held = value ? value->TryGet<T>() : nullptr;
+    return held ? *held : fallback;
+}
 
 constexpr std::int32_t kHighestExpressRank = 2;
 
@@ -174,6 +186,8 @@ void MetaProgressRuntime::TryGrantRoyalExpressItem() {
 void MetaProgressRuntime::CaptureCheckpoint(RunCheckpointData& checkpoint) const {
     checkpoint.SetWingCycloneUsed(wingCycloneTriggered_);
     checkpoint.SetEternalFireUsed(eternalFireUsed_);
+    checkpoint.Apply(kIsRefreshFree, SaveValue(firstShopRefreshFreeAvailable));
+    checkpoint.Apply(kRestocksLeft, SaveValue(autoRestockRemaining_));
 }
 
 void MetaProgressRuntime::RestoreCheckpoint(const RunCheckpointData& checkpoint) {
@@ -188,6 +202,14 @@ void MetaProgressRuntime::OnEnterShopState(const RoundRuntimeData* /*round*/) {
     ReloadUnlockedIds();
     firstShopRefreshFreeAvailable = IsEnabled(FirstRollDiscount);
     autoRestockRemaining_ = Amount(AutoRestock, 1);
+    // What was saved in the middle of a visit goes on with what that had left. Its wage tells that it had
+    // begun.
+    const RunCheckpointData* run =
+        SaveManager::IsRunBeingRestored() ? SaveManager::ActiveRunCheckpoint() : nullptr;
+    if (!run || run->ShopRewardSettledRound() != run->Round()) return;
+    firstShopRefreshFreeAvailable &= ValueOr(*run, kIsRefreshFree, true);
+    autoRestockRemaining_ =
+        std::min(autoRestockRemaining_, ValueOr(*run, kRestocksLeft, autoRestockRemaining_));
 }
 
 std::int32_t MetaProgressRuntime::ResolveWaveCoins(std::int32_t coins) const {

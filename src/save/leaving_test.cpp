@@ -1,11 +1,19 @@
 // A player who leaves a run in the middle and comes back, by pointer and keys, and what the files may have
 // become meanwhile.
 
+#include "combat/session/combat_session.h"
+#include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_controls.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
 #include "engine/base/json.h"
 #include "engine/base/log.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/obstacles/cursed_vault_curse_service.h"
+#include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
@@ -171,6 +179,37 @@ TEST_F(Leaving, TheChosenSpeedComesBackWithTheRunButNotIntoTheNext) {
     press();
     StartAtFirstShop(*this);
     EXPECT_EQ(Speed(), 1);
+}
+
+TEST_F(Leaving, AShopsGiftsComeBackOnlyWithTheCoinsThatWereSpentInIt) {
+    StartAtFirstShop(*this);
+    Saves().ProgressInputs().SetMetaProgressLevels({{"FirstRollDiscount", 1}, {"AutoRestock", 1}});
+    MetaProgressRuntime::Instance()->ReloadUnlockedIds();
+    LevelManager::Instance()->SkipRound(1);
+    WaitForShop(*this);
+    const auto price = [] { return ShopController::Instance()->GetRefreshCost(); };
+    const auto use = [&] {
+        Click(*ShopController::Instance()->RefreshBtn());
+        Run(0.5);
+        EXPECT_NE(BuyOnto(*this, "T_Pistol", FreeSpot()), nullptr);
+        Run(0.2);
+        return ShopSlotAt(0).ShopItem() != nullptr;
+    };
+    EXPECT_EQ(price(), 0);
+    EXPECT_TRUE(use());
+    EXPECT_EQ(price(), 1);
+    QuitAndContinue();
+    EXPECT_EQ(price(), 0);
+    EXPECT_TRUE(use());
+
+    // A vault that is blown up in the shop saves what has happened there.
+    LevelManager::CurrentSession()->CursedVaultCurses()->QueueCurse(3, 1.5f);
+    Step(3);
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    QuitAndContinue();
+    EXPECT_EQ(CoinManager::Instance()->Coin(), coins);
+    EXPECT_EQ(price(), 1);
+    EXPECT_FALSE(use());
 }
 
 TEST_F(Leaving, TheQuestionTellsWhatIsUndone) {
