@@ -48,13 +48,13 @@ JsonValue AskChild(Options options, const std::string& trial, const FilePath& fo
     return outcome.messages.back();
 }
 
-// In a copy of the saves, so that the trial itself goes on with the good file.
-void MeetSpoiledRunsInACopy(const Options& options) {
-    if (!FileExists(SaveFilePolicy::GetPath("autosave"))) return;
+// In a copy of the saves, so that the trial itself goes on with the good file. Answers how many it has met.
+int MeetSpoiledRunsInACopy(const Options& options) {
+    if (!FileExists(SaveFilePolicy::GetPath("autosave"))) return 0;
     const FilePath saves = PersistentDirectory();
     const TemporaryDataFolder copy;
     std::filesystem::copy(saves, copy.Path(), std::filesystem::copy_options::recursive);
-    AskChild(options, "spoiled", copy.Path());
+    return AskChild(options, "spoiled", copy.Path()).Find("kept")->AsInt32();
 }
 
 // The two texts around the first place where they part.
@@ -187,7 +187,7 @@ Outcome PlayAndKill(const Options& victim, int turn, const FilePath& saveFolder,
 
 JsonValue PlayResumed(const Options& options) {
     Sitting sitting(options);
-    int checkpoints = 0;
+    int checkpoints = 0, spoiledRuns = 0;
     // The first difference of each entry: most stay for the rest of the run.
     std::map<std::string, std::string> faults;
     const Subscription checking = sitting.player.pausing.Subscribe([&](std::string_view moment) {
@@ -234,7 +234,7 @@ JsonValue PlayResumed(const Options& options) {
                 faults[key] +=
                     "\nbefore:\n" + ExplainTowers()[key] + "\nafter:\n" + (bonuses ? bonuses->AsText() : "");
         }
-        if (++checkpoints == 1) MeetSpoiledRunsInACopy(options);
+        if (checkpoints++ == 0) spoiledRuns = MeetSpoiledRunsInACopy(options);
     });
     sitting.StartAtTitle();
     sitting.EnterCamp();
@@ -244,6 +244,7 @@ JsonValue PlayResumed(const Options& options) {
     for (const auto& [key, fault] : faults) changes += fault;
     if (!changes.empty()) ThrowInvalidOperation("The run comes back changed." + changes);
     result.Set("checkpoints", checkpoints);
+    result.Set("spoiledRuns", spoiledRuns);
     return result;
 }
 
@@ -267,18 +268,20 @@ JsonValue PlayKilled(const Options& options) {
     victim.dataFolder = PersistentDirectory();
     const FilePath saveFolder = SaveFilePolicy::GetPath("mainsave").parent_path();
     BringCrystalsForFees(options);
+    int spoiledRuns = 0;
     for (int kills = 0; kills < options.repeats; ++kills) {
         victim.seed = static_cast<std::uint32_t>(random.Next());
         const Outcome outcome = PlayAndKill(victim, kills, saveFolder, random);
         if (!outcome.wasKilled) ThrowInvalidOperation("The game ended before it was killed.\n" + outcome.log);
         for (const JsonValue& message : outcome.messages) promises.Hear(message);
         promises.Check(AskChild(options, "profile", PersistentDirectory()));
-        if (kills % kKillsBetweenSpoiledRuns == 0) MeetSpoiledRunsInACopy(victim);
+        if (kills % kKillsBetweenSpoiledRuns == 0) spoiledRuns += MeetSpoiledRunsInACopy(victim);
         // The game would mend this from a backup, but a kill must not even damage a file.
         if (!ListFiles(saveFolder, "*.damaged*").empty()) ThrowInvalidOperation("A save was damaged.");
     }
     return JsonValue::Object{{"kills", options.repeats},
                              {"runs", promises.RunCount()},
+                             {"spoiledRuns", spoiledRuns},
                              {"filesCutOff", ListFiles(saveFolder, "*.tmp").size()}};
 }
 
