@@ -216,6 +216,7 @@ SceneObject& SkillItemUI::CreatePreview(const std::string& name, const std::stri
     SceneObject& card = Instantiate(*tooltip, parent);
     if (Label* text = card.TryGetBelow<Label>(true)) text->SetText(Format(tooltipFormat, name, description));
     for (Graphic* graphic : card.GetAllBelow<Graphic>(true)) graphic->SetPointerTarget(false);
+    card.Transform().SetLocalScale(Vector3::One());
     card.SetActive(true);
     return card;
 }

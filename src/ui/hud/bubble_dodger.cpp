@@ -93,6 +93,11 @@ private:
 
     void CollectObstacles() {
         obstacles_.clear();
+        // Who speaks at the same time: the later bubble makes way.
+        for (const BubbleDodger* other : World().FindAll<BubbleDodger>()) {
+            if (other == this) break;
+            obstacles_.push_back({other->area_, kEnemy});
+        }
         SpawnManager* units = SpawnManager::TryGetExisting();
         if (!units) return;
         const auto add = [this](const FieldItem* item) {
@@ -150,6 +155,7 @@ private:
                                (hidesSpeaker ? kDragon : 0) - bonus;
             if (cost >= best) return;
             best = cost;
+            area_ = {corner.x, corner.y, size.x, size.y};
             place_ = {corner + Vector2{size.x / 2, 0} - foot, isBelow};
         };
         if (shift_) consider(habit.shift, habit.isBelowSpeaker, kHabit);
@@ -176,6 +182,7 @@ private:
     Vector2 measured_;
     std::vector<Obstacle> obstacles_;
     Place place_;
+    Rect area_;
     std::optional<Vector2> shift_;
 };
 

@@ -224,6 +224,22 @@ TEST_F(Hud, ASpeechBubbleLeavesItemsAndEnemiesInSight) {
     SavePicture("bubble_fight");
 }
 
+TEST_F(Hud, TwoWhoSpeakAtOnceCanBothBeRead) {
+    Run(6);
+    auto& dialogue = Find<DialoguePanel>();
+    dialogue.ShowLine("Dragon", "I had a dream about soup, and then they came.", DragonUnit().Object(), {});
+    dialogue.ShowLine("Princess", "Hold on, I am coming as fast as I can!",
+                      PlayerController::MainPlayer()->Object(), {});
+    Run(2);
+    SavePicture("bubble_two");
+    const auto plate = [this](const char* speaker) {
+        const auto corners =
+            Find(Format("Bubble_{0}/Body/Bounce/Plate", speaker)).Transform().MakeRect().WorldCorners();
+        return Rect::FromMinMax(corners[0].XY(), corners[2].XY());
+    };
+    EXPECT_FALSE(plate("Dragon").Overlaps(plate("Princess")));
+}
+
 TEST_F(Hud, WhatIsSaidAtTheScreensEdgeCanBeRead) {
     auto& dialogue = Find<DialoguePanel>();
     SceneObject& speaker = World().Create("Speaker");

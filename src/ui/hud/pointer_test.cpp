@@ -90,7 +90,7 @@ private:
         Camera* camera = CameraOf(rect.Owner());
         return Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
     }
-    // The dim behind a window: what it covers isn't meant to be reached.
+    // The dim behind a window, which a click may close: what it covers isn't meant to be reached.
     bool IsCurtain(const PointerHit& hit) const {
         const RectTransform* rect = hit.object->Transform().TryRect();
         const Vector2 screen = World().Module<Screen>().Size();
@@ -116,7 +116,8 @@ private:
                 continue;
             const SceneObject* top = hits.front().object.Get();
             const SceneObject* taker = ControlAbove(top);
-            if (!IsWithin(top, &control) && !(taker && IsWithin(&control, taker))) place.cover = top;
+            if (!IsCurtain(*own) && !IsWithin(top, &control) && !(taker && IsWithin(&control, taker)))
+                place.cover = top;
             if (!found || (place.cover && !found->cover)) found = place;
         }
         return found;
@@ -174,6 +175,14 @@ TEST_P(Pointer, NothingLiesOverAControlAndWhatHasATipShowsIt) {
     VisitAll("title");
     StartInFullCamp(*this, true, 500, GetParam());
     VisitAll("camp");
+    if (LongTests())
+        for (const char* npcId : {"BlackSmith", "Antiquarian", "AltarRestorer", "BookSpirit", "Mage",
+                                  "Illusionist", "AssistantRobot"}) {
+            TalkTo(*this, npcId);
+            VisitAll(npcId);
+            PressKey(key::kEscape);
+            Run(0.6);
+        }
     OpenTeleporter(*this);
     VisitAll("portal");
 
