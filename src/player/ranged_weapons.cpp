@@ -111,7 +111,7 @@ std::optional<ProjectileHitRuleSpec> DefaultWeapon::TryBuildAttackHitRule() cons
     if (weaponName != GunWeaponId || gunExecuteChance <= 0) return std::nullopt;
     ProjectileHitRuleSpec rule;
     rule.Type = ProjectileHitRuleType::ExecuteByChance;
-    rule.Magnitude = std::min(gunExecuteChance, 100.0f);
+    rule.Chance = std::min(gunExecuteChance, 100.0f);
     return rule;
 }
 
@@ -211,7 +211,7 @@ std::optional<ProjectileHitRuleSpec> BowWeapon::TryBuildAttackHitRule() const {
     if (woundStackPerHit <= 0) return std::nullopt;
     ProjectileHitRuleSpec rule;
     rule.Type = ProjectileHitRuleType::WoundOnHit;
-    rule.Value = woundStackPerHit;
+    rule.Stacks = woundStackPerHit;
     return rule;
 }
 

@@ -195,7 +195,7 @@ void FrozenFogRuntimeService::Register(EnemyBase* enemy, const ProjectileHitRule
                             [&](const auto& known) { return known.SourceTower == rule.SourceTower; }))
         return;
     watchers.push_back(
-        {&rule.SourceTower->Object(), rule.SourceTower, rule.Magnitude, rule.Duration, rule.Value});
+        {&rule.SourceTower->Object(), rule.SourceTower, rule.Radius, rule.Duration, rule.Damage});
 }
 
 void FrozenFogRuntimeService::ConsumeForKill(const EnemyBase* enemy, const SceneObject* killingSourceObject,

@@ -6,6 +6,7 @@
 #include "core/prelude.h"
 #include "engine/base/function_ref.h"
 #include "engine/base/ref.h"
+#include "engine/base/vector.h"
 
 namespace engine {
 class SceneObject;
@@ -15,6 +16,7 @@ namespace game {
 
 class EnemyBase;
 class TowerBase;
+struct BulletInfo;
 struct ProjectileHitRuleSpec;
 struct StatusSession;
 
@@ -26,6 +28,9 @@ struct FrozenFogKillWatcher {
     float Duration = 0;
     std::int32_t Damage = 0;
 };
+
+// It freezes all around it, hurts like an explosion and is gone.
+void ReleaseFrozenFog(Vector3 position, const FrozenFogKillWatcher& fog, const BulletInfo& info);
 
 // Remembers which enemies were hit by shots that release a freezing fog on their death.
 class FrozenFogRuntimeService {

@@ -292,9 +292,8 @@ void ProjectileStatusService::AppendConfiguration(GameplayEvent& event, EntityHa
         Rules::AppendOrMergeSlowDown(effects, statuses.Slow->CreateSpec(source, config.slowDownStacks,
                                                                         config.slowDownDuration, 1, kOnHit));
     if (has(Has::ExecuteByChance) && rules && config.executeChance > 0)
-        rules->Add({.Type = RuleType::ExecuteByChance,
-                    .Magnitude = config.executeChance,
-                    .ProjectileStatuses = this});
+        rules->Add(
+            {.Type = RuleType::ExecuteByChance, .Chance = config.executeChance, .ProjectileStatuses = this});
     if (has(Has::ColdVenom | Has::GreaterColdVenom))
         AppendColdVenom(effects, source, has(Has::GreaterColdVenom));
     if (has(Has::Poison)) {
@@ -304,7 +303,7 @@ void ProjectileStatusService::AppendConfiguration(GameplayEvent& event, EntityHa
     }
     if (has(Has::PercentDamageOnPoison) && rules && !ApproximatelyZero(config.poisonDamagePercent))
         rules->Add({.Type = RuleType::PercentDamageOnPoison,
-                    .Magnitude = config.poisonDamagePercent + config.poisonDamagePercentBonus,
+                    .Percent = config.poisonDamagePercent + config.poisonDamagePercentBonus,
                     .Requirement = config.requiredPoisonStacks,
                     .ProjectileStatuses = this});
     AppendFirstHitAreas(event, config);
@@ -558,10 +557,9 @@ void ProjectileStatusService::AppendProjectilePlagueFogRule(ProjectileHitRuleWri
                                                             const GameplaySource& source, float radius,
                                                             float plaguedDuration) {
     constexpr RuleType kType = RuleType::PlagueFogOnFirstHit;
-    if (TryMergeRule(rules, kType, [&](auto& rule) { rule.Magnitude = std::max(rule.Magnitude, radius); }))
-        return;
+    if (TryMergeRule(rules, kType, [&](auto& rule) { rule.Radius = std::max(rule.Radius, radius); })) return;
     rules.Add({.Type = kType,
-               .Magnitude = radius,
+               .Radius = radius,
                .Source = source,
                .ProjectileStatuses = this,
                .Duration = plaguedDuration});
@@ -579,7 +577,7 @@ void ProjectileStatusService::AppendProjectileAcidPoolWeaponRule(ProjectileHitRu
     const bool merged = TryMergeRule(rules, type, [&](ProjectileHitRuleSpec& rule) {
         rule.Count = Rules::SaturatingAddPositive(rule.Count, config.poolCount);
         rule.Duration = combine(rule.Duration, config.Duration());
-        rule.Magnitude = combine(rule.Magnitude, config.scale);
+        rule.Radius = combine(rule.Radius, config.scale);
         if (rule.PoisonStacksPerExtraPool >= 1) return;
         rule.PoisonStacksPerExtraPool = config.poisonStacksPerExtraPool;
         rule.ExtraPoolsPerStep = config.extraPoolsPerStep;
@@ -587,9 +585,9 @@ void ProjectileStatusService::AppendProjectileAcidPoolWeaponRule(ProjectileHitRu
     });
     if (merged) return;
     rules.Add({.Type = type,
-               .Magnitude = config.scale,
-               .Value = config.damage,
-               .Requirement = config.poisonStacks,
+               .Radius = config.scale,
+               .Damage = config.damage,
+               .Stacks = config.poisonStacks,
                .Count = config.poolCount,
                .SourceTower = sourceTower,
                .Source = source,
@@ -608,8 +606,8 @@ void ProjectileStatusService::AppendProjectileLavaPoolWeaponRule(ProjectileHitRu
     constexpr RuleType kType = RuleType::LavaPoolOnFirstHit;
     if (TryMergeRule(rules, kType, [&](auto& rule) { rule.Duration += config.Duration(); })) return;
     rules.Add({.Type = kType,
-               .Magnitude = config.scale,
-               .Value = config.damage,
+               .Radius = config.scale,
+               .Damage = config.damage,
                .SourceTower = sourceTower,
                .Source = source,
                .ProjectileStatuses = this,

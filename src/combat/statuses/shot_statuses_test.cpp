@@ -137,7 +137,7 @@ TEST_F(ShotStatuses, WhatOneSourceAddsTwiceIsMerged) {
     }
     std::string rules;
     for (const ProjectileHitRuleSpec& rule : shot.HitRules)
-        rules += Format("size {0} time {1} count {2}; ", rule.Magnitude, rule.Duration, rule.Count);
+        rules += Format("size {0} time {1} count {2}; ", rule.Radius, rule.Duration, rule.Count);
     EXPECT_EQ(rules,
               "size 2 time 3 count 0; size 3 time 9 count 2; size 2 time 6 count 4; size 1 time 9 count 0; ");
 }
@@ -211,14 +211,14 @@ TEST_F(ShotStatuses, ADeathReleasesTheFogOfTheTowerThatCausedIt) {
         EnemyBase& victim = Dummy();
         EnemyBase& neighbour = DummyNear(victim, {0.7f, 0});
         for (const auto& [tower, fogDamage] : {std::pair{first, 7}, {first, 9}, {second, 100}})
-            fogs.Register(&victim, {.Magnitude = 1, .Value = fogDamage, .SourceTower = tower, .Duration = 1});
+            fogs.Register(&victim, {.Radius = 1, .Damage = fogDamage, .SourceTower = tower, .Duration = 1});
         EXPECT_EQ(fogs.PendingWatcherCount(), 2);
         victim.Dead("Test", killer);
         EXPECT_EQ(HealthLost(neighbour), damage);
         EXPECT_EQ(neighbour.HasFrozenStatus(), damage > 0);
         EXPECT_EQ(fogs.PendingTargetCount(), 0);
     }
-    fogs.Register(&Dummy(), {.Magnitude = 1, .SourceTower = second});
+    fogs.Register(&Dummy(), {.Radius = 1, .SourceTower = second});
     Remove(*second);
     EXPECT_EQ(fogs.PendingTargetCount(), 0);
 }

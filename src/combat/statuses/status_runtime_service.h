@@ -17,20 +17,15 @@ class SceneObject;
 namespace game {
 
 struct TowerTagConfiguration;
-class BulletRuntime;
-class BulletWorld;
 class EnemyBase;
 class FrozenFogRuntimeService;
 class IceLavaService;
 class TowerBase;
 class WoundRuntimeService;
-enum class BulletEndReason : std::int32_t;
-struct BulletHitContext;
-struct ProjectileHitRuleSpec;
 struct StatusSession;
 
-// Starts and ends the statuses of a combat session, applies those that others ask for, and carries out the
-// rules that a bullet runs once, at its first hit or its end. While it is not active it does nothing.
+// Starts and ends the statuses of a combat session, and applies those that others ask for. While it is not
+// active it does nothing.
 class StatusRuntimeService {
 public:
     // What areas of lava do to those who stand in them.
@@ -89,17 +84,7 @@ public:
     void RemoveDebuffStatuses(SceneObject* targetObject);
 
     // ---- what bullets leave behind
-    void TriggerProjectileLifecycleHitRules(BulletRuntime& bullet, const BulletHitContext& hit,
-                                            BulletWorld& bulletWorld, bool damageRejected);
-    void TriggerProjectileLifecycleEndRules(BulletRuntime& bullet, BulletEndReason reason,
-                                            SceneObject* targetObject, Vector3 endPosition,
-                                            BulletWorld& bulletWorld);
     void TriggerFrozenFogKillWatchers(EnemyBase* enemy, SceneObject* killingSourceObject);
-    void SpawnLavaPoolArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& bulletWorld,
-                           const ProjectileHitRuleSpec& rule);
-    bool SpawnToxicAcidPoolArea(BulletRuntime& bullet, BulletWorld& bulletWorld,
-                                const ProjectileHitRuleSpec& rule, Vector3 position, float finalScale,
-                                float finalTickInterval, float groundedDuration);
     void PreloadToxicAcidPoolRuntimeResource();
     void PreloadLavaPoolRuntimeResource();
     // ---- what towers have from the tags of their neighbours
@@ -114,8 +99,6 @@ public:
     void ResetTowerTagEffectValues(SceneObject& towerObject, const TowerTagEffectConfig& config);
 
 private:
-    class AreaSpawner;
-
     void SetProjectileStatusTagBonus(EntityHandle tower, TowerTagEffectKind kind, float magnitude);
     AbilitySystemComponent* TryEnsureEntity(SceneObject* target) const;
     template <class MakeSpec>

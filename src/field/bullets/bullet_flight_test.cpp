@@ -140,8 +140,8 @@ TEST_F(BulletFlight, HitsThatSpawnEndAndKillLeaveThePoolsBalanced) {
                 .ExtraRuntimeEffects = effects,
                 .HasExtraHitRule = true,
                 .ExtraHitRule = {.Type = ProjectileHitRuleType::PoisonFogOnFirstHit,
-                                 .Magnitude = 1,
-                                 .Value = 1,
+                                 .Radius = 1,
+                                 .Stacks = 1,
                                  .SourceTower = tower}};
             Services().ProjectileStatuses()->TryAppendProjectilePoison(shot.ExtraHitEffectSpecs, tower,
                                                                        nullptr, 1);
@@ -307,10 +307,10 @@ TEST_F(BulletEffects, ABlackHoleDriftsAndDrawsEnemiesIn) {
     Dummy();
     EnemyBase& walker = Dummy({1.5f, -1.5f});
     WaitForHit(ShootWith({.Type = ProjectileHitRuleType::ObliteratorBlackHoleOnFirstHit,
-                          .Magnitude = 2.5f,
+                          .Radius = 2.5f,
+                          .Strength = 5,
                           .Duration = 2,
-                          .TickInterval = 1,
-                          .SecondaryMagnitude = 5}));
+                          .TickInterval = 1}));
     walker.Rb()->SetBodyType(LightBodyType::Dynamic);
     Run(1);
     ASSERT_EQ(Bullets(true).size(), 2u);

@@ -122,7 +122,7 @@ TEST_F(Bullets, ExplosionsReachTheNeighboursOnceAndNobodyElse) {
     for (const Rule type : {Rule::ExplosiveGunpowderOnFirstHit, Rule::BurstfrostExplosionOnFirstHit,
                             Rule::VoidMatterExplosionOnFirstHit}) {
         const std::int32_t before = Lost(near);
-        ShootWith({.Type = type, .Magnitude = 1.5f, .Value = 30});
+        ShootWith({.Type = type, .Radius = 1.5f, .Damage = 30});
         ASSERT_TRUE(RunUntil([&] { return Lost(near) > before; }, 2));
         Step(6);
         if (type == Rule::ExplosiveGunpowderOnFirstHit) SavePicture("bullets-explosion");
@@ -140,13 +140,20 @@ TEST_F(Bullets, EveryRuleRunsWithItsContentAndComesToAnEnd) {
         SCOPED_TRACE(type);
         const Ref<EnemyBase> enemies[] = {Dummy({-3, kLane}), Dummy({-3, kLane + 0.8f})};
         ShootWith({.Type = static_cast<Rule>(type),
-                   .Magnitude = 1.5f,
-                   .Value = 2,
+                   .Radius = 1.5f,
+                   .Chance = 100,
+                   .Percent = 50,
+                   .Factor = 1,
+                   .Strength = 1,
+                   .Damage = 2,
+                   .MostDamage = 2,
+                   .Stacks = 2,
+                   .Amount = 2,
                    .Requirement = 1,
                    .Count = 2,
                    .Duration = 0.4f,
                    .TickInterval = 0.2f,
-                   .SecondaryMagnitude = 1});
+                   .WeightStep = 1});
         Step(16);
         if (static_cast<Rule>(type) == Rule::BlackHoleMakerOnFinalHit) SavePicture("bullets-black-hole");
         Finish();

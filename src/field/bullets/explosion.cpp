@@ -55,6 +55,13 @@ private:
     BulletInfo next_;
 };
 
+// What both kinds of area have in common.
+template <class Area>
+void Fill(const Explosion& explosion, Area& area) {
+    area.scale = explosion.radius;
+    area.isExplosion = true;
+}
+
 }  // namespace
 
 Explosion Explosion::Make(TowerBase* tower, const BulletInfo* shot, float baseRadius,
@@ -65,16 +72,14 @@ Explosion Explosion::Make(TowerBase* tower, const BulletInfo* shot, float baseRa
     return made;
 }
 
-float Explosion::ResolveRadius(TowerBase* tower, const BulletInfo* shot, float baseRadius) {
+float Explosion::ResolveFinalRadius(TowerBase* tower, const BulletInfo* shot, float baseRadius) {
     return Origin(tower, shot).Radius(baseRadius);
 }
 
 RuntimeAreaSpawn Explosion::ToArea() const {
-    return {.scale = radius,
-            .damage = damage,
-            .damageType = DamageType::Fire,
-            .isCritical = isCritical,
-            .isExplosion = true};
+    RuntimeAreaSpawn area{.damage = damage, .damageType = DamageType::Fire, .isCritical = isCritical};
+    Fill(*this, area);
+    return area;
 }
 
 AreaBulletSpawn Explosion::ToArea(BulletInfo& info) const {
@@ -84,15 +89,15 @@ AreaBulletSpawn Explosion::ToArea(BulletInfo& info) const {
             .CriHitRate = isCritical ? 100.0f : 0.0f,
             .CriHitDamage = 1,
             .damageType = DamageType::Fire};
-    return {.info = &info,
-            .sourceObject = tower ? &tower->Object() : nullptr,
-            .sourceTower = tower,
-            .scale = radius,
-            .useProvidedBulletInfoDirectly = true,
-            .isExplosion = true};
+    AreaBulletSpawn area{.info = &info,
+                         .sourceObject = tower ? &tower->Object() : nullptr,
+                         .sourceTower = tower,
+                         .useProvidedBulletInfoDirectly = true};
+    Fill(*this, area);
+    return area;
 }
 
-void Explosion::ReportKill(TowerBase* tower, EnemyBase* enemy, std::int32_t killCount) {
+void Explosion::NotifyExplosionKill(TowerBase* tower, EnemyBase* enemy, std::int32_t killCount) {
     if (DamageLifecycleService* items = tower ? tower->DamageLifecycle() : nullptr)
         items->NotifyDamageLifecycleExplosionKill(tower, enemy);
     AchievementEvents::TriggerExplosionKillCount(killCount);

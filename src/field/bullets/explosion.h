@@ -19,7 +19,7 @@ struct Explosion {
     static Explosion Make(TowerBase* tower, const BulletInfo* shot, float baseRadius,
                           std::int32_t baseDamage);
     // For what spreads like an explosion and does no damage: clouds and shock waves.
-    static float ResolveRadius(TowerBase* tower, const BulletInfo* shot, float baseRadius);
+    static float ResolveFinalRadius(TowerBase* tower, const BulletInfo* shot, float baseRadius);
 
     // A burst of fire, which still needs its template and place. The first is left by a live bullet. The
     // second stands for itself: it takes over the info, of which only the id of the source counts.
@@ -27,7 +27,7 @@ struct Explosion {
     AreaBulletSpawn ToArea(BulletInfo& info) const;
 
     // Tells all who count the kills of explosions; `killCount` are those of this one.
-    static void ReportKill(TowerBase* tower, EnemyBase* enemy, std::int32_t killCount);
+    static void NotifyExplosionKill(TowerBase* tower, EnemyBase* enemy, std::int32_t killCount);
 };
 
 }  // namespace game

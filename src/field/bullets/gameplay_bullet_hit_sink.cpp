@@ -113,7 +113,7 @@ DamageInfo* GameplayBulletHitSink::TryApplyHit(BulletWorld& world, const BulletH
     if (result.Killed) {
         ++bullet.Combat.KillCount;
         if (bullet.HasFlag(BulletFlags::Explosion))
-            Explosion::ReportKill(bullet.Refs.SourceTower.Get(), enemy, bullet.Combat.KillCount);
+            Explosion::NotifyExplosionKill(bullet.Refs.SourceTower.Get(), enemy, bullet.Combat.KillCount);
     }
     return damageInfo;
 }

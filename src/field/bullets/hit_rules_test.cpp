@@ -88,69 +88,69 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
     const std::int32_t perWound = 5;
     return {
         {{.Type = CriticalOnFrozen}, 300, frozen, {}, {.CriHitDamage = 3}},
-        {{.Type = ReplaceDamagePerPoisonStack, .Value = 7}, 21, poisoned},
-        {{.Type = PercentDamageOnPoison, .Magnitude = 10}, 130, poisoned},
-        {{.Type = PercentDamageOnPoison, .Magnitude = 10, .Requirement = 3}, 110, poisoned},
-        {{.Type = PercentDamageOnPoison, .Magnitude = 10, .Requirement = 4}, 100, poisoned},
-        {{.Type = PercentDamageOnFrozen, .Magnitude = 25}, 125, frozen},
-        {{.Type = PercentDamageOnPiercedFrozen, .Magnitude = 25}, 125, frozen, {}, piercing},
-        {{.Type = PercentDamageOnPiercedFrozen, .Magnitude = 25}, 100, frozen},
-        {{.Type = PercentDamageOnFrozenBySourceArmor, .Magnitude = 15, .Requirement = 10},
+        {{.Type = ReplaceDamagePerPoisonStack, .Damage = 7}, 21, poisoned},
+        {{.Type = PercentDamageOnPoison, .Percent = 10}, 130, poisoned},
+        {{.Type = PercentDamageOnPoison, .Percent = 10, .Requirement = 3}, 110, poisoned},
+        {{.Type = PercentDamageOnPoison, .Percent = 10, .Requirement = 4}, 100, poisoned},
+        {{.Type = PercentDamageOnFrozen, .Percent = 25}, 125, frozen},
+        {{.Type = PercentDamageOnPiercedFrozen, .Percent = 25}, 125, frozen, {}, piercing},
+        {{.Type = PercentDamageOnPiercedFrozen, .Percent = 25}, 100, frozen},
+        {{.Type = PercentDamageOnFrozenBySourceArmor, .Percent = 15, .Requirement = 10},
          130,
          frozenAndArmored},
-        {{.Type = PercentDamageOnFrozenByPenetration, .Magnitude = 20, .Requirement = 2},
+        {{.Type = PercentDamageOnFrozenByPenetration, .Percent = 20, .Requirement = 2},
          140,
          frozen,
          {},
          piercing},
-        {{.Type = ExecuteByChance, .Magnitude = 100}, kHealth},
-        {{.Type = ExecuteByChance, .Magnitude = 0}},
-        {{.Type = ExecuteOnCriticalByChance, .Magnitude = 100}, kHealth, {}, {}, critical},
-        {{.Type = ExecuteOnCriticalByChance, .Magnitude = 100}},
-        {{.Type = ExecuteOnFrozenByChance, .Magnitude = 100}, kHealth, frozen},
-        {{.Type = LuckyBallExecuteByChance, .Magnitude = 100}, kHealth},
-        {{.Type = HealSourceOnCritical, .Value = 7}, 200, towerHurt, towerHas(57), critical},
-        {{.Type = HealSourceOnCritical, .Value = 7}, 100, towerHurt, towerHas(50)},
-        {{.Type = ArmorSourceOnCritical, .Magnitude = 100, .Value = 4},
+        {{.Type = ExecuteByChance, .Chance = 100}, kHealth},
+        {{.Type = ExecuteByChance, .Chance = 0}},
+        {{.Type = ExecuteOnCriticalByChance, .Chance = 100}, kHealth, {}, {}, critical},
+        {{.Type = ExecuteOnCriticalByChance, .Chance = 100}},
+        {{.Type = ExecuteOnFrozenByChance, .Chance = 100}, kHealth, frozen},
+        {{.Type = LuckyBallExecuteByChance, .Chance = 100}, kHealth},
+        {{.Type = HealSourceOnCritical, .Amount = 7}, 200, towerHurt, towerHas(57), critical},
+        {{.Type = HealSourceOnCritical, .Amount = 7}, 100, towerHurt, towerHas(50)},
+        {{.Type = ArmorSourceOnCritical, .Chance = 100, .Amount = 4},
          200,
          {},
          [this](EnemyBase&) { return tower->Armor() == 4; },
          critical},
-        {{.Type = PersistentCriticalDamageGrowth, .Magnitude = 5}, 200, {}, criticalsGrew, critical},
-        {{.Type = RoundCriticalDamageGrowth, .Magnitude = 5}, 200, {}, criticalsGrew, critical},
-        {{.Type = LifeSteal, .Magnitude = 100, .Value = 3},
+        {{.Type = PersistentCriticalDamageGrowth, .Percent = 5}, 200, {}, criticalsGrew, critical},
+        {{.Type = RoundCriticalDamageGrowth, .Percent = 5}, 200, {}, criticalsGrew, critical},
+        {{.Type = LifeSteal, .Chance = 100, .Amount = 3},
          100,
          towerHurt,
          towerHas(56),
          {.lifeStealRecoveryMultiplier = 2}},
-        {{.Type = WeightBonusDamage, .Magnitude = 6}, 100 + RoundToInt(6 * weight)},
-        {{.Type = FrozenDamageByWeight, .Magnitude = 25, .Duration = weight / 2, .SecondaryMagnitude = 99},
+        {{.Type = WeightBonusDamage, .Factor = 6}, 100 + RoundToInt(6 * weight)},
+        {{.Type = FrozenDamageByWeight, .Percent = 25, .MostPercent = 99, .WeightStep = weight / 2},
          150,
          frozen},
         {{.Type = PoisonDamageByWeight,
-          .Magnitude = 40,
+          .Percent = 40,
+          .MostPercent = 50,
           .Requirement = 3,
-          .Duration = weight / 2,
-          .SecondaryMagnitude = 50},
+          .WeightStep = weight / 2},
          150,
          poisoned},
-        {{.Type = PoisonStacksByWeight, .Value = 3, .Duration = weight / 2}, 100, {}, poisonIs(6)},
-        {{.Type = PoisonBySourceArmor, .Value = 2, .Requirement = 10}, 100, armored, poisonIs(4)},
-        {{.Type = FrozenBySourceArmor, .Magnitude = 100, .Duration = 1}, 100, {}, isFrozen},
-        {{.Type = FrozenByHitChance, .Magnitude = 100, .Duration = 1}, 100, {}, isFrozen},
+        {{.Type = PoisonStacksByWeight, .Stacks = 3, .WeightStep = weight / 2}, 100, {}, poisonIs(6)},
+        {{.Type = PoisonBySourceArmor, .Stacks = 2, .Requirement = 10}, 100, armored, poisonIs(4)},
+        {{.Type = FrozenBySourceArmor, .Chance = 100, .Duration = 1}, 100, {}, isFrozen},
+        {{.Type = FrozenByHitChance, .Chance = 100, .Duration = 1}, 100, {}, isFrozen},
         {{.Type = FrozenByHitChance, .Duration = 1}, 100, {}, std::not_fn(isFrozen)},
-        {{.Type = VeskBeamFreezeAndGrowDamage, .Magnitude = 50, .Duration = 1}, 150, {}, isFrozen},
-        {{.Type = WoundOnHit, .Value = 2},
+        {{.Type = VeskBeamFreezeAndGrowDamage, .Percent = 50, .Duration = 1}, 150, {}, isFrozen},
+        {{.Type = WoundOnHit, .Stacks = 2},
          100 + 2 * perWound,
          {},
          [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; }},
-        {{.Type = FrozenWoundBonusDamage, .Magnitude = 4}, 108 + 2 * perWound, frozenAndWounded},
-        {{.Type = FrozenWoundPercentBonus, .Magnitude = 100}, 100 + 4 * perWound, frozenAndWounded},
-        {{.Type = PoisonRemainingDamageOnHit, .Magnitude = 4}, 112, poisoned},
-        {{.Type = FieldSeedFruitDamageOnHit, .Magnitude = 2, .SecondaryMagnitude = 50}, 112, sown},
-        {{.Type = CurrentHealthPercentDamage, .Magnitude = 5}, 150},
-        {{.Type = SpikeSnapshotDamage, .Value = 9}, 209, {}, {}, critical},
-        {{.Type = FinalDamageRange, .Value = 10, .Requirement = 10}, 10, {}, {}, critical},
+        {{.Type = FrozenWoundBonusDamage, .Factor = 4}, 108 + 2 * perWound, frozenAndWounded},
+        {{.Type = FrozenWoundPercentBonus, .Percent = 100}, 100 + 4 * perWound, frozenAndWounded},
+        {{.Type = PoisonRemainingDamageOnHit, .Factor = 4}, 112, poisoned},
+        {{.Type = FieldSeedFruitDamageOnHit, .Percent = 50, .Factor = 2}, 112, sown},
+        {{.Type = CurrentHealthPercentDamage, .Percent = 5}, 150},
+        {{.Type = SpikeSnapshotDamage, .Damage = 9}, 209, {}, {}, critical},
+        {{.Type = FinalDamageRange, .Damage = 10, .MostDamage = 10}, 10, {}, {}, critical},
     };
 }
 
@@ -183,50 +183,40 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
         return Outcome([=](EnemyBase&) { return Seeds() == count; });
     };
     const auto blast = [](ProjectileHitRuleType type) {
-        return Rule{.Type = type, .Magnitude = 1.5f, .Value = 30};
+        return Rule{.Type = type, .Radius = 1.5f, .Damage = 30};
     };
     const auto pool = [](ProjectileHitRuleType type) {
-        return Rule{
-            .Type = type, .Magnitude = 1.5f, .Value = 8, .Requirement = 2, .Duration = 2, .TickInterval = 1};
+        return Rule{.Type = type, .Radius = 1.5f, .Damage = 8, .Stacks = 2, .Duration = 2, .TickInterval = 1};
     };
     const auto frost = [](ProjectileHitRuleType type) {
-        return Rule{.Type = type, .Magnitude = 1.5f, .Value = 12, .Duration = 2};
+        return Rule{.Type = type, .Radius = 1.5f, .Damage = 12, .Duration = 2};
     };
     return {
         {blast(PyroExplosionOnFirstHit), 30},
         {blast(BurstfrostExplosionOnFirstHit), 30},
         {blast(VoidMatterExplosionOnFirstHit), 30},
         {blast(BlastCrystalExplosionOnFirstHit), 30},
-        {{.Type = ExplosiveGunpowderOnFirstHit,
-          .Magnitude = 1.5f,
-          .Value = 30,
-          .Count = 2,
-          .SecondaryMagnitude = 50},
-         90},
-        {{.Type = SanguineMistExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30, .SecondaryMagnitude = 4},
+        {{.Type = ExplosiveGunpowderOnFirstHit, .Radius = 1.5f, .Percent = 50, .Damage = 30, .Count = 2}, 90},
+        {{.Type = SanguineMistExplosionOnFirstHit, .Radius = 1.5f, .Damage = 30, .Amount = 4},
          30,
          [this](EnemyBase&) { return tower->Hp() == 54; },
          [this](EnemyBase& hit) { Wound(hit, 1), tower->SetHp(50); }},
-        {{.Type = CoinExplosionOnFirstHit, .Magnitude = 1.5f, .Duration = 2, .SecondaryMagnitude = 50},
+        {{.Type = CoinExplosionOnFirstHit, .Radius = 1.5f, .Percent = 50, .Factor = 2},
          70,
          {},
          [](EnemyBase&) { VirtualCoinManager::Register(1, 10 - VirtualCoinManager::EffectiveCoin()); }},
-        {{.Type = CrimsonDetonatorExplosionOnFirstHit, .Magnitude = 1.5f, .SecondaryMagnitude = 40}, 40},
-        {{.Type = ExplosionAndWoundOnFirstHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50},
-         50,
-         hasTwoWounds},
-        {{.Type = BurstRedArrowExplosionOnHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50},
-         50,
-         hasTwoWounds},
-        {{.Type = BlastPiercerExplosionOnHit, .Magnitude = 1.5f, .Duration = 60},
+        {{.Type = CrimsonDetonatorExplosionOnFirstHit, .Radius = 1.5f, .Percent = 40}, 40},
+        {{.Type = ExplosionAndWoundOnFirstHit, .Radius = 1.5f, .Percent = 50, .Stacks = 2}, 50, hasTwoWounds},
+        {{.Type = BurstRedArrowExplosionOnHit, .Radius = 1.5f, .Percent = 50, .Stacks = 2}, 50, hasTwoWounds},
+        {{.Type = BlastPiercerExplosionOnHit, .Radius = 1.5f, .Percent = 60},
          60,
          {},
          {},
          {.PenetrationNum = 1}},
-        {{.Type = BlastPiercerExplosionOnHit, .Magnitude = 1.5f, .Duration = 60}, 0},
-        {{.Type = PoisonFogOnFirstHit, .Magnitude = 1.5f, .Value = 2}, 0, hasTwoPoison},
-        {{.Type = SlowDownFogOnFirstHit, .Magnitude = 1.5f, .Value = 2, .Duration = 2}, 0, hasStatus},
-        {{.Type = PlagueFogOnFirstHit, .Magnitude = 1.5f, .Duration = 2}, 0, hasStatus},
+        {{.Type = BlastPiercerExplosionOnHit, .Radius = 1.5f, .Percent = 60}, 0},
+        {{.Type = PoisonFogOnFirstHit, .Radius = 1.5f, .Stacks = 2}, 0, hasTwoPoison},
+        {{.Type = SlowDownFogOnFirstHit, .Radius = 1.5f, .Stacks = 2, .Duration = 2}, 0, hasStatus},
+        {{.Type = PlagueFogOnFirstHit, .Radius = 1.5f, .Duration = 2}, 0, hasStatus},
         {frost(FrozenFogOnFirstHit), 12, isFrozen},
         {frost(FrozenFogOnEnd), 12, isFrozen},
         {frost(FrozenFogOnKill), 12, isFrozen, {}, {.damage = kHealth}},
@@ -235,26 +225,26 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
         {pool(ToxicAcidPoolOnFirstHit), 8, hasTwoPoison},
         // The lava weakens against its own fire.
         {pool(LavaPoolOnFirstHit), 12, hasStatus},
-        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2},
+        {{.Type = ContagionOnFirstHit, .Radius = 1.5f, .Stacks = 2},
          0,
          hasTwoPoison,
          [this](EnemyBase& hit) { Poison(hit, 5); }},
-        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2, .Requirement = 1, .Count = 1},
+        {{.Type = ContagionOnFirstHit, .Radius = 1.5f, .Stacks = 2, .IsGreater = true},
          0,
          hasTwoWounds,
          [this](EnemyBase& hit) { Wound(hit, 5); }},
         {{.Type = ObliteratorBlackHoleOnFirstHit,
-          .Magnitude = 1.5f,
-          .Value = 30,
-          .Requirement = 4,
+          .Radius = 1.5f,
+          .Damage = 30,
+          .TickDamage = 4,
           .Duration = 1,
           .TickInterval = 1},
          34},
-        {{.Type = BlackHoleMakerOnFinalHit, .Magnitude = 1.5f, .Duration = 1, .TickInterval = 1}, kHealth},
-        {{.Type = PlaceSeedOnFirstHit, .Magnitude = 100, .Count = 2}, 0, seedsAre(2)},
+        {{.Type = BlackHoleMakerOnFinalHit, .Radius = 1.5f, .Duration = 1, .TickInterval = 1}, kHealth},
+        {{.Type = PlaceSeedOnFirstHit, .Chance = 100, .Count = 2}, 0, seedsAre(2)},
         {{.Type = PlaceSeedOnFinalHit, .Count = 3}, 0, seedsAre(3)},
         {{.Type = PlaceSeedOnFinalHit, .Count = 3}, 0, seedsAre(0), {}, {.PenetrationNum = 1}},
-        {{.Type = ActivateSeedsOnFirstHit, .Magnitude = 3},
+        {{.Type = ActivateSeedsOnFirstHit, .Radius = 3},
          0,
          seedsAre(1),
          [](EnemyBase&) {
@@ -283,9 +273,9 @@ TEST_F(HitRules, EachSpawningRuleReachesTheNeighbourAndNobodyElse) {
 TEST_F(HitRules, AShotThatOutlivesItsGunHitsWithoutAnExplosionOrAWarning) {
     const LogCapture log;
     const EnemyBase &hit = Dummy(), &neighbour = Dummy({0, 1});
-    const Rule rules[] = {{.Type = ExplosiveGunpowderOnFirstHit, .Magnitude = 1.5f, .Value = 30},
-                          {.Type = AttractImpulseOnFirstHit, .Magnitude = 1.5f, .SecondaryMagnitude = 1},
-                          {.Type = BlackHoleMakerOnFinalHit, .Magnitude = 0.2f, .Duration = 0.1f}};
+    const Rule rules[] = {{.Type = ExplosiveGunpowderOnFirstHit, .Radius = 1.5f, .Damage = 30},
+                          {.Type = AttractImpulseOnFirstHit, .Radius = 1.5f, .Strength = 1},
+                          {.Type = BlackHoleMakerOnFinalHit, .Radius = 0.2f, .Duration = 0.1f}};
     for (const Rule& rule : rules) ShootWith(rule, {.speed = 5, .damage = 10});
     tower->Dead();
     WaitForQuiet();
@@ -296,9 +286,9 @@ TEST_F(HitRules, AShotThatOutlivesItsGunHitsWithoutAnExplosionOrAWarning) {
 
 TEST_F(HitRules, ChildrenLeaveInTheirFanWithTheirShareOfTheDamage) {
     const std::pair<Rule, std::multiset<std::int32_t>> rows[] = {
-        {{.Type = FissionSplitOnFirstHit, .Magnitude = 45, .Count = 3}, {-30, 0, 30}},
-        {{.Type = FissionSplitOnFirstHit, .Magnitude = 45, .Count = 1}, {-30}},
-        {{.Type = ExplosiveRocketSplitOnFirstHit, .Magnitude = 45, .Count = 3}, {-120, 0, 120}}};
+        {{.Type = FissionSplitOnFirstHit, .Percent = 45, .Count = 3}, {-30, 0, 30}},
+        {{.Type = FissionSplitOnFirstHit, .Percent = 45, .Count = 1}, {-30}},
+        {{.Type = ExplosiveRocketSplitOnFirstHit, .Percent = 45, .Count = 3}, {-120, 0, 120}}};
     for (const auto& [rule, wanted] : rows) {
         ClearRange();
         // It dies of the shot, so it takes none of the children.
@@ -322,7 +312,7 @@ TEST_F(HitRules, APullDrawsTheNeighbourInAndABlastThrowsItOff) {
         ClearRange();
         Dummy();
         EnemyBase& neighbour = Dummy({0, side});
-        WaitForHit(ShootWith({.Type = type, .Magnitude = 2, .SecondaryMagnitude = 6}));
+        WaitForHit(ShootWith({.Type = type, .Radius = 2, .Strength = 6}));
         neighbour.Rb()->SetBodyType(LightBodyType::Dynamic);
         Step(8);
         EXPECT_GT(neighbour.Transform().Position().y, kMark.y + side + 0.1f) << side;
@@ -333,16 +323,16 @@ TEST_F(HitRules, SheepAreMadeAndThenSufferMore) {
     for (const ProjectileHitRuleType type : {BombSheepTransform, SheepTransform}) {
         ClearRange();
         const EnemyBase& enemy = Dummy();
-        WaitForHit(ShootWith({.Type = DamageOnSheep, .Magnitude = 3}));
+        WaitForHit(ShootWith({.Type = DamageOnSheep, .Factor = 3}));
         EXPECT_EQ(Lost(enemy), kDamage);
-        WaitForHit(ShootWith({.Type = type, .Magnitude = 100}));
+        WaitForHit(ShootWith({.Type = type, .Chance = 100}));
         EnemyBase* sheep = WaitForSheep();
         ASSERT_TRUE(sheep);
         sheep->Rb()->SetBodyType(LightBodyType::Static);
         sheep->Transform().SetPosition(kMark);
         sheep->FillHpTo(kHealth);
         Step(2);
-        WaitForHit(ShootWith({.Type = DamageOnSheep, .Magnitude = 3}));
+        WaitForHit(ShootWith({.Type = DamageOnSheep, .Factor = 3}));
         EXPECT_EQ(Lost(*sheep), 3 * kDamage);
     }
 }
@@ -365,14 +355,14 @@ TEST_F(HitRules, TheKillsOfAnExplosionReachTheGrenadeBesideItsTower) {
     const float attack = Stat(*tower);
     Dummy();
     Dummy({0, 1}).SetHp(1);
-    ShootWith({.Type = PyroExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30});
+    ShootWith({.Type = PyroExplosionOnFirstHit, .Radius = 1.5f, .Damage = 30});
     WaitForQuiet();
     EXPECT_EQ(Stat(*tower), attack + 2);
 }
 
 TEST_F(HitRules, AWaveSetsOffTheRulesOfTheFirstHitOnce) {
     for (const float y : {0.0f, 0.5f, 1.0f}) Dummy({0, y});
-    BulletRuntime& wave = ShootWith({.Type = PyroExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30});
+    BulletRuntime& wave = ShootWith({.Type = PyroExplosionOnFirstHit, .Radius = 1.5f, .Damage = 30});
     wave.Identity.Kind = BulletKind::Area;
     wave.Identity.Flags |= BulletFlags::CountsAsDirectWeaponHit | BulletFlags::DamageEachTargetOnlyOnce;
     wave.Collision.Radius = 3;
@@ -387,7 +377,7 @@ TEST_F(HitRules, ABlackHoleStrikesWhomItCannotExecute) {
     hero.FillHpTo(kHealth);
     const std::int32_t health = hero.Hp();
     WaitForHit(
-        ShootWith({.Type = BlackHoleMakerOnFinalHit, .Magnitude = 1.5f, .Duration = 1, .TickInterval = 1}));
+        ShootWith({.Type = BlackHoleMakerOnFinalHit, .Radius = 1.5f, .Duration = 1, .TickInterval = 1}));
     EXPECT_EQ(EnemiesOnField(), std::vector{&hero});
     EXPECT_EQ(health - hero.Hp(), kDamage);
 }
@@ -404,14 +394,14 @@ TEST_F(HitRules, AnExecutionEndsTheStagesAndLifeStealHealsOnceForAll) {
     Dummy();
     tower->SetHp(50);
     const auto steal = [this](std::int32_t amount, float chance) {
-        return Rule{.Type = LifeSteal, .Magnitude = chance, .Value = amount, .SourceTower = tower};
+        return Rule{.Type = LifeSteal, .Chance = chance, .Amount = amount, .SourceTower = tower};
     };
     BulletRuntime& both = ShootWith(steal(2, 0));
     both.HitRules.Add(steal(3, 100));
     WaitForHit(both);
     EXPECT_EQ(tower->Hp(), 55);
     Run(0.5);
-    BulletRuntime& deadly = ShootWith({.Type = ExecuteByChance, .Magnitude = 100});
+    BulletRuntime& deadly = ShootWith({.Type = ExecuteByChance, .Chance = 100});
     deadly.HitRules.Add(steal(3, 100));
     WaitForHit(deadly);
     EXPECT_TRUE(EnemiesOnField().empty());

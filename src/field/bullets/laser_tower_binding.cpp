@@ -328,7 +328,7 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
          .TemplateOverride = service_.assets_->TrailBulletTemplate.Get(),
          .HasExtraHitRule = freezeSeconds > 0,
          .ExtraHitRule = {.Type = ProjectileHitRuleType::VeskBeamFreezeAndGrowDamage,
-                          .Magnitude = config_.frozenPierceDamagePercent,
+                          .Percent = config_.frozenPierceDamagePercent,
                           .SourceTower = tower_,
                           .Duration = freezeSeconds},
          .ExtraRuntimeEffect = effect,

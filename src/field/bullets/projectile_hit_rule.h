@@ -3,11 +3,11 @@
 #include "combat/ability_system/damage/gameplay_source.h"
 #include "combat/ability_system/events/gameplay_event.h"
 #include "core/prelude.h"
+#include "core/vocabulary/damage_type.h"
 #include "engine/base/ref.h"
 
 #include <array>
 #include <limits>
-#include <optional>
 #include <vector>
 
 namespace game {
@@ -15,8 +15,9 @@ namespace game {
 class ProjectileStatusService;
 class TowerBase;
 
-// When a rule runs within one hit on an enemy, in this order.
-enum class ProjectileHitRuleStage : std::int32_t {
+// When a rule runs. The first ones are the steps of each hit on an enemy, in this order. The others run once
+// in a bullet's life, whatever it hits.
+enum class ProjectileHitRuleStage : std::uint8_t {
     PreCritical,
     PostCritical,
     DynamicStatus,
@@ -25,11 +26,13 @@ enum class ProjectileHitRuleStage : std::int32_t {
     FinalDamage,
     AfterDamage,
     LifeSteal,  // Within PostCritical, where the first rule of life steal stands.
+    FirstHit,
+    FirstHarm,  // The first hit that isn't refused.
+    End,        // With a final hit.
     Count
 };
 
-// Those named for the first hit, the final hit or the end have no stage: they run once, in the bullet's hit
-// or end lifecycle.
+// What each does, and when, is a row of hit_rules.h.
 enum class ProjectileHitRuleType : std::uint8_t {
     CriticalOnFrozen,
     ReplaceDamagePerPoisonStack,
@@ -101,13 +104,23 @@ enum class ProjectileHitRuleType : std::uint8_t {
     PercentDamageOnFrozenByPenetration,
 };
 
-// One thing that a hit does, with its numbers. What they mean depends on the type.
+// One thing that a hit does, with its numbers; each type reads some of them. Chances and percents are in
+// percent, times in seconds.
 struct ProjectileHitRuleSpec {
     ProjectileHitRuleType Type{};
-    float Magnitude = 0;           // A percent, chance, multiplier or radius.
-    std::int32_t Value = 0;        // Flat damage, stacks, healing, mana or a minimum.
-    std::int32_t Requirement = 0;  // A threshold, divisor or maximum.
-    std::int32_t Count = 0;
+    float Radius = 0;
+    float Chance = 0;
+    float Percent = 0;  // Of the damage: what is added to it, or what something else gets of it.
+    float MostPercent = 0;
+    float Factor = 0;    // What a thing multiplies by, or what each unit of what is counted adds.
+    float Strength = 0;  // Of a pull or a push.
+    std::int32_t Damage = 0;
+    std::int32_t MostDamage = 0;
+    std::int32_t TickDamage = 0;
+    std::int32_t Stacks = 0;       // Of the status that it brings.
+    std::int32_t Amount = 0;       // Of life steal, health, armor or mana for the tower.
+    std::int32_t Requirement = 0;  // How much of a thing is needed, or makes one step.
+    std::int32_t Count = 0;        // How many things it makes.
     Ref<TowerBase> SourceTower;
     GameplaySource Source;
     // Writes the statuses of the areas that the rule spawns. Left open, it becomes the source tower's when
@@ -115,10 +128,19 @@ struct ProjectileHitRuleSpec {
     ProjectileStatusService* ProjectileStatuses = nullptr;
     float Duration = 0;
     float TickInterval = 0;
-    float SecondaryMagnitude = 0;
+    float WeightStep = 0;
+    bool IsGreater = false;  // Of the greater kind: gory contagion, greater fruit.
+
+    // ---- pools of acid
     std::int32_t PoisonStacksPerExtraPool = 0;
     std::int32_t ExtraPoolsPerStep = 0;
     std::int32_t MaxExtraPools = std::numeric_limits<std::int32_t>::max();
+    // ---- bomb sheep
+    float InfectChance = 0;
+    game::DamageType DamageType = game::DamageType::Normal;
+    // ---- blighted mana
+    std::int32_t GeneObjectId = 0;
+    std::int32_t AttackSerial = 0;
 };
 
 // The rules of one bullet in the order of adding, with an index list for each stage. Rules are handed out as
@@ -136,9 +158,6 @@ public:
         const ProjectileHitRuleCollection& owner_;
         const std::vector<std::int32_t>& indices_;
     };
-
-    // Nothing for the rules of the hit and end lifecycles.
-    static std::optional<ProjectileHitRuleStage> GetExecutionStage(ProjectileHitRuleType type);
 
     std::int32_t Count() const { return static_cast<std::int32_t>(rules_.size()); }
     ProjectileHitRuleSpec Item(std::int32_t index) const;

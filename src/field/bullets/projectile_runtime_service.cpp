@@ -4,7 +4,6 @@
 #include "combat/ability_system/definitions/projectile_effects.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/session/gameplay_entity_map.h"
-#include "combat/statuses/frozen_fog_runtime_service.h"
 #include "combat/statuses/gameplay_status_host_service.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/toxic_acid_pool_registry.h"
@@ -86,7 +85,7 @@ void ProjectileRuntimeService::AppendSkillSupport(TowerBase* tower, ProjectileHi
                                                   BulletRuntimeSpawnCapture& capture) {
     services_.PassiveSkillProjectiles()->Append(tower, rules, capture);
     if (std::int32_t least = 0, most = 0; services_.Obstacles()->TryGetWineDamageRange(tower, least, most))
-        rules.Add({.Type = ProjectileHitRuleType::FinalDamageRange, .Value = least, .Requirement = most});
+        rules.Add({.Type = ProjectileHitRuleType::FinalDamageRange, .Damage = least, .MostDamage = most});
     if (float radius = 0, percent = 0; services_.NextAttackExplosions()->TryGet(tower, radius, percent))
         AppendExplosionRule(rules, tower, capture.Info->damage, radius, percent);
     services_.CampFood()->Append(tower, rules, capture);
@@ -149,10 +148,6 @@ bool ProjectileRuntimeService::TryRollExplosionCritical(TowerBase* tower, const 
     return IsUsable() && expansion_->TryRollExplosionCritical(tower, info, criticalMultiplier);
 }
 
-void ProjectileRuntimeService::AddArmorToSource(TowerBase* tower, std::int32_t amount) {
-    if (IsUsable() && tower && amount > 0) tower->AddArmorFromAttack(amount);
-}
-
 void ProjectileRuntimeService::ApplyHitEffectSpecs(BulletRuntime& bullet, SceneObject* target) {
     ApplySpecs(bullet, target, false, false);
 }
@@ -209,28 +204,6 @@ void ProjectileRuntimeService::ExecuteTowerSeedActivationFirstHit(SceneObject* o
                                                                        radius, buffers);
 }
 
-void ProjectileRuntimeService::ApplyWeightGeneHitRule(EnemyBase* enemy, DamageInfo* damageInfo,
-                                                      const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->ApplyWeightGeneHitRule(enemy, damageInfo, rule);
-}
-
-void ProjectileRuntimeService::SpawnBlastPiercerExplosion(BulletRuntime& bullet, EnemyBase& enemy,
-                                                          const DamageInfo& damageInfo,
-                                                          const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnDirectBlastPiercerExplosionArea(bullet, enemy, damageInfo, rule);
-}
-
-void ProjectileRuntimeService::QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy,
-                                                           const DamageInfo& damageInfo,
-                                                           const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->QueueBurstRedArrowExplosion(bullet, enemy, damageInfo, rule);
-}
-
-void ProjectileRuntimeService::RegisterFrozenFogOnKill(EnemyBase* enemy, const ProjectileHitRuleSpec& rule) {
-    if (FrozenFogRuntimeService* fog = IsUsable() ? services_.StatusRuntime()->FrozenFogRuntime() : nullptr)
-        fog->Register(enemy, rule);
-}
-
 void ProjectileRuntimeService::RegisterToxicAcidPool(BulletRuntime& bullet) {
     if (IsUsable()) services_.ToxicAcidPools()->RegisterRuntimePool(&bullet);
 }
@@ -241,129 +214,19 @@ void ProjectileRuntimeService::UnregisterToxicAcidPool(BulletRuntime& bullet) {
 
 void ProjectileRuntimeService::ApplyHitLifecycleRules(BulletRuntime& bullet, const BulletHitContext& hit,
                                                       BulletWorld& world, bool damageRejected) {
-    if (!disposed_)
-        services_.StatusRuntime()->TriggerProjectileLifecycleHitRules(bullet, hit, world, damageRejected);
+    if (IsUsable()) TriggerProjectileLifecycleHitRules(services_, bullet, hit, world, damageRejected);
 }
 
 void ProjectileRuntimeService::ApplyEndLifecycleRules(BulletRuntime& bullet, BulletEndReason reason,
                                                       SceneObject* target, Vector3 endPosition,
                                                       BulletWorld& world) {
-    if (!disposed_)
-        services_.StatusRuntime()->TriggerProjectileLifecycleEndRules(bullet, reason, target, endPosition,
-                                                                      world);
-}
-
-void ProjectileRuntimeService::SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet,
-                                                             const BulletHitContext& hit, BulletWorld& world,
-                                                             const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnDirectTowerFrozenFogArea(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit,
-                                                        BulletWorld& world,
-                                                        const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnLinkedPoisonFogArea(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit,
-                                                        BulletWorld& world,
-                                                        const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnLinkedExplosionArea(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit,
-                                                          BulletWorld& world,
-                                                          const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnLinkedSlowDownFogArea(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet,
-                                                                const BulletHitContext& hit,
-                                                                BulletWorld& world,
-                                                                const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnLinkedExplosionAndWoundArea(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit,
-                                                           BulletWorld& world,
-                                                           const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerLinkedAttractImpulse(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntime& bullet,
-                                                                 const BulletHitContext& hit,
-                                                                 BulletWorld& world,
-                                                                 const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerDirectObliteratorBlackHole(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnLinkedFissionProjectiles(BulletRuntime& bullet,
-                                                             const BulletHitContext& hit, BulletWorld& world,
-                                                             const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnLinkedFissionProjectiles(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet,
-                                                                    const BulletHitContext& hit,
-                                                                    BulletWorld& world,
-                                                                    const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerDirectTowerExplosionKnockback(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit,
-                                                           BulletWorld& world,
-                                                           const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerDirectTowerContagion(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnDirectCoinExplosionArea(BulletRuntime& bullet,
-                                                            const BulletHitContext& hit, BulletWorld& world,
-                                                            const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnDirectCoinExplosionArea(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet,
-                                                                    const BulletHitContext& hit,
-                                                                    BulletWorld& world,
-                                                                    const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnDirectBlastCrystalExplosionArea(bullet, hit, world, rule);
-}
-
-void ProjectileRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime& bullet,
-                                                                const BulletHitContext& hit,
-                                                                const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerDirectTowerSeedActivation(bullet, hit, rule);
-}
-
-void ProjectileRuntimeService::TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit,
-                                                      const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerLinkedPlaceSeed(bullet, hit, rule);
-}
-
-void ProjectileRuntimeService::TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target,
-                                                          Vector3 endPosition,
-                                                          const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerDirectFinalSeedDrop(bullet, target, endPosition, rule);
-}
-
-void ProjectileRuntimeService::SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet,
-                                                                    SceneObject* target, Vector3 endPosition,
-                                                                    BulletWorld& world,
-                                                                    const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->SpawnExplosiveRocketSplitProjectiles(bullet, target, endPosition, world, rule);
-}
-
-void ProjectileRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target,
-                                                           Vector3 endPosition, BulletWorld& world,
-                                                           const ProjectileHitRuleSpec& rule) {
-    if (IsUsable()) hit_->TriggerDirectBlackHoleMaker(bullet, target, endPosition, world, rule);
-}
-
-void ProjectileRuntimeService::SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit,
-                                                    BulletWorld& world,
-                                                    const LinkedProjectileContribution& contribution,
-                                                    TowerBase* tower) {
-    if (IsUsable()) hit_->SpawnCoinGroundPools(bullet, hit, world, contribution, tower);
+    if (IsUsable() && reason == BulletEndReason::FinalHit)
+        TriggerProjectileLifecycleEndRules(services_, bullet,
+                                           {.TargetObject = target,
+                                            .HitPosition = endPosition,
+                                            .BulletDirection = bullet.Motion.Direction,
+                                            .IsFinalHit = true},
+                                           world);
 }
 
 }  // namespace game

@@ -33,6 +33,8 @@ public:
     void Initialize();
     void Dispose();
     bool IsSessionActive() const { return isActive_ && isActive_(); }
+    // Null while the session is inactive.
+    ProjectileHitRuntimeService* Hits() const { return IsUsable() ? hit_.get() : nullptr; }
     // Lets the explosions go off that were put off to this frame.
     void Tick(std::int32_t currentFrame);
 
@@ -59,7 +61,6 @@ public:
     bool TryRollExplosionCritical(TowerBase* tower, const BulletInfo* info, float& criticalMultiplier);
 
     // ---- within a hit
-    void AddArmorToSource(TowerBase* tower, std::int32_t amount);
     void ApplyHitEffectSpecs(BulletRuntime& bullet, SceneObject* target);
     void ApplyPostCriticalHitEffectSpecs(BulletRuntime& bullet, SceneObject* target, bool isCritical);
     void ExecuteGuardProjectileBeforeDamage(BulletRuntime& bullet, EnemyBase* enemy, DamageInfo& damageInfo);
@@ -72,58 +73,14 @@ public:
     void ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind,
                                             BulletRuntime& bullet, const BulletHitContext& hit, float radius,
                                             SeedActivationBuffers& buffers);
-    void ApplyWeightGeneHitRule(EnemyBase* enemy, DamageInfo* damageInfo, const ProjectileHitRuleSpec& rule);
-    void SpawnBlastPiercerExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo,
-                                    const ProjectileHitRuleSpec& rule);
-    void QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo,
-                                     const ProjectileHitRuleSpec& rule);
-    void RegisterFrozenFogOnKill(EnemyBase* enemy, const ProjectileHitRuleSpec& rule);
 
-    // ---- a bullet's life; all but the first also work while the session is inactive
+    // ---- a bullet's life
     void RegisterToxicAcidPool(BulletRuntime& bullet);
     void UnregisterToxicAcidPool(BulletRuntime& bullet);
     void ApplyHitLifecycleRules(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
                                 bool damageRejected);
     void ApplyEndLifecycleRules(BulletRuntime& bullet, BulletEndReason reason, SceneObject* target,
                                 Vector3 endPosition, BulletWorld& world);
-
-    // ---- the rules of the first hit and of the end, for the status runtime's lifecycle passes
-    void SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                       const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                  const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                  const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                    const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet, const BulletHitContext& hit,
-                                          BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                     const ProjectileHitRuleSpec& rule);
-    void TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit,
-                                           BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedFissionProjectiles(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                       const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit,
-                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                     const ProjectileHitRuleSpec& rule);
-    void SpawnDirectCoinExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                      const ProjectileHitRuleSpec& rule);
-    void SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit,
-                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit,
-                                          const ProjectileHitRuleSpec& rule);
-    void TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit,
-                                const ProjectileHitRuleSpec& rule);
-    void TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
-                                    const ProjectileHitRuleSpec& rule);
-    void SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
-                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
-                                     BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                              const LinkedProjectileContribution& contribution, TowerBase* tower);
 
 private:
     bool IsUsable() const { return !disposed_ && IsSessionActive(); }

@@ -35,8 +35,8 @@ struct GeneAcidPoolRuntimeService::PendingPool {
     void Spawn() {
         AreaBulletSpawn pool;
         // Who stands in the pool stays grounded from one bite to the next.
-        Rule.ProjectileStatuses->AppendProjectileAcidEffects(
-            pool.extraHitEffectSpecs, Rule.Source, std::max(Interval + 0.05f, 0.2f), Rule.Requirement);
+        Rule.ProjectileStatuses->AppendProjectileAcidEffects(pool.extraHitEffectSpecs, Rule.Source,
+                                                             std::max(Interval + 0.05f, 0.2f), Rule.Stacks);
         pool.objectTemplate = Template.Get();
         pool.info = &Info;
         pool.useProvidedBulletInfoDirectly = true;
@@ -64,7 +64,7 @@ void GeneAcidPoolRuntimeService::Enqueue(BulletRuntime& bullet, BulletWorld& wor
     series.Template = areaTemplate;
     series.VariantSprites = AreaSpriteVariantUtility::ResolveVariantSprites(areaTemplate.Get());
     series.Info.standPoint = UnitStandPoint::Gun;
-    series.Info.damage = rule.Value;
+    series.Info.damage = rule.Damage;
     series.Info.sourceID = shot->sourceID;
     series.Info.sourceObj = shot->sourceObj;
     series.SourceObject = bullet.Refs.SourceObject;

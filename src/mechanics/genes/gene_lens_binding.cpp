@@ -144,7 +144,7 @@ void GeneLensBinding::OnRuntimeBulletPass(FocusLensCollisionRelay&, BulletRuntim
     if (contentId_ != "P_BloodseaPrism") return;
     ProjectileHitRuleSpec wound;
     wound.Type = ProjectileHitRuleType::WoundOnHit;
-    wound.Value = MultiplySaturating(configuration_.woundStacks, EffectCopies());
+    wound.Stacks = MultiplySaturating(configuration_.woundStacks, EffectCopies());
     wound.SourceTower = bullet.Refs.SourceTower;
     bullet.HitRules.Add(wound);
 }

@@ -60,8 +60,8 @@ protected:
         shot.Refs.SourceObject = &gun.Object();
         const ProjectileHitRuleSpec rule{
             .Type = ProjectileHitRuleType::ToxicAcidPoolOnFirstHit,
-            .Value = 4,
-            .Requirement = 2,
+            .Damage = 4,
+            .Stacks = 2,
             .SourceTower = &gun,
             .Source = Services().DynamicGenes()->Session().SourceOf(gun.CombatEntity()),
             .ProjectileStatuses = gun.ProjectileStatuses(),

@@ -219,8 +219,8 @@ public:
         if (!chargeState_.IsArmed() || !TargetTower) return;
         ProjectileHitRuleSpec rule;
         rule.Type = ProjectileHitRuleType::BlightedManaSettlement;
-        rule.Value = Source->ObjectId;
-        rule.Requirement = chargeState_.AttackSerial();
+        rule.GeneObjectId = Source->ObjectId;
+        rule.AttackSerial = chargeState_.AttackSerial();
         rule.SourceTower = TargetTower;
         rule.ProjectileStatuses = TargetTower->ProjectileStatuses();
         writer.Add(rule);

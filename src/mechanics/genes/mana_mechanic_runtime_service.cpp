@@ -209,15 +209,15 @@ void Binding::AppendProjectileRules(GameplayEvent& event) {
     } else if (Config.kind == Kind::ManaBloodSaw) {
         if (rules && CurrentLifestealStack() > 0)
             rules->Add({.Type = ProjectileHitRuleType::LifeSteal,
-                        .Magnitude = kLifestealChancePercent,
-                        .Value = CurrentLifestealStack(),
+                        .Chance = kLifestealChancePercent,
+                        .Amount = CurrentLifestealStack(),
                         .SourceTower = Tower});
         statuses.TryAppendProjectileWound(event.projectileEffects, Tower.Get(), OwnerObject.Get(),
                                           Config.woundStack);
     } else if (const float factor = Config.weightDamageFactor + state_.tagFloatBonus;
                rules && state_.weightDamageArmed && factor > 0) {
         rules->Add(
-            {.Type = ProjectileHitRuleType::WeightBonusDamage, .Magnitude = factor, .SourceTower = Tower});
+            {.Type = ProjectileHitRuleType::WeightBonusDamage, .Factor = factor, .SourceTower = Tower});
         state_.weightDamageArmed = false;
     }
 }

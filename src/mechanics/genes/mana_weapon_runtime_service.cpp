@@ -159,23 +159,21 @@ void ManaWeaponRuntimeService::AppendManaWeaponRules(ProjectileHitRuleWriter& ru
         SheepProjectileRules::AppendOrMergeInto(rules, rule);
     };
     if (binding->DoublesVolleys()) {
-        merge({.Type = Type::SheepTransform, .Magnitude = kCertain, .SourceTower = tower});
+        merge({.Type = Type::SheepTransform, .Chance = kCertain, .SourceTower = tower});
         if (weapon.sheepDamageMultiplier > 1)
-            merge({.Type = Type::DamageOnSheep,
-                   .Magnitude = weapon.sheepDamageMultiplier,
-                   .SourceTower = tower});
+            merge(
+                {.Type = Type::DamageOnSheep, .Factor = weapon.sheepDamageMultiplier, .SourceTower = tower});
     } else if (weapon.kind == Kind::MutationBlaster) {
-        // This rule carries the explosion's damage type, radius and damage, and the chance of infection.
-        merge({.Type = Type::BombSheepTransform,
-               .Magnitude = kCertain,
-               .Requirement = static_cast<std::int32_t>(DamageType::Mana),
-               .SourceTower = tower,
-               .Duration = weapon.bombSheepExplosionRadius,
-               .TickInterval = weapon.bombSheepDamagePercent,
-               .SecondaryMagnitude =
-                   session_.services.SheepRuntime()->BombSheepInfection()->Resolve(tower.Get(), 0)});
+        merge(
+            {.Type = Type::BombSheepTransform,
+             .Radius = weapon.bombSheepExplosionRadius,
+             .Chance = kCertain,
+             .Percent = weapon.bombSheepDamagePercent,
+             .SourceTower = tower,
+             .InfectChance = session_.services.SheepRuntime()->BombSheepInfection()->Resolve(tower.Get(), 0),
+             .DamageType = DamageType::Mana});
     } else {
-        rules.Add({.Type = Type::GainManaOnSheepHit, .Value = weapon.manaOnSheepHit, .SourceTower = tower});
+        rules.Add({.Type = Type::GainManaOnSheepHit, .Amount = weapon.manaOnSheepHit, .SourceTower = tower});
     }
 }
 

@@ -11,6 +11,7 @@
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
+#include "field/bullets/projectile_hit_runtime_service.h"
 #include "field/bullets/projectile_rule_math.h"
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/entities/gene_base.h"
@@ -38,30 +39,6 @@ constexpr float kSmallestStep = 0.0001f;
 constexpr float kGlacialFreezeSeconds = 0.75f;
 constexpr float kManaGeneLifeStealChance = 15;
 constexpr float kLargestBlastCrystalRadius = 10;
-
-// The numbers of a hit rule.
-struct Numbers {
-    float magnitude = 0;
-    std::int32_t value = 0, requirement = 0, count = 0;
-    float duration = 0, tickInterval = 0, secondary = 0;
-};
-
-ProjectileHitRuleSpec MakeRule(Hit type, const Numbers& numbers, TowerBase* tower = nullptr,
-                               const GameplaySource& source = {}) {
-    ProjectileHitRuleSpec rule;
-    rule.Type = type;
-    rule.Magnitude = numbers.magnitude;
-    rule.Value = numbers.value;
-    rule.Requirement = numbers.requirement;
-    rule.Count = numbers.count;
-    rule.Duration = numbers.duration;
-    rule.TickInterval = numbers.tickInterval;
-    rule.SecondaryMagnitude = numbers.secondary;
-    rule.SourceTower = tower;
-    rule.Source = source;
-    rule.ProjectileStatuses = tower ? tower->ProjectileStatuses() : nullptr;
-    return rule;
-}
 
 std::int32_t Saturated(std::int64_t value) {
     using Limits = std::numeric_limits<std::int32_t>;
@@ -144,9 +121,11 @@ public:
 
 private:
     // Rules that need no tower carry none.
-    void AddPlain(Hit type, const Numbers& numbers) { rules_.Add(MakeRule(type, numbers)); }
-    void Add(Hit type, const Numbers& numbers, const GameplaySource& source = {}) {
-        rules_.Add(MakeRule(type, numbers, tower_, source));
+    void AddPlain(const ProjectileHitRuleSpec& rule) { rules_.Add(rule); }
+    void Add(ProjectileHitRuleSpec rule, const GameplaySource& source = {}) {
+        rule.SourceTower = tower_;
+        rule.Source = source;
+        rules_.Add(rule);
     }
     GameplaySource TowerSource() const {
         return services_.StatusRuntime()->Session().SourceOf(tower_->CombatEntity());
@@ -190,11 +169,6 @@ using Expansion = LinkedProjectileExpansionService;
 void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
     SceneObject* gene = c.SourceObject.Get();
     const float magnitude = c.Magnitude, auxiliary = c.AuxiliaryMagnitude;
-    const Numbers byWeight{.magnitude = magnitude,
-                           .value = c.Value,
-                           .requirement = c.Requirement,
-                           .duration = c.Duration,
-                           .secondary = auxiliary};
     switch (c.Kind) {
         case Kind::Poison:
             statuses_.TryAppendProjectilePoison(effects_, tower_, gene, c.Value, c.Duration);
@@ -229,53 +203,67 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
             statuses_.TryAppendProjectileWound(effects_, tower_, gene, c.Value);
             if (RollPercent() < magnitude)
                 statuses_.TryAppendProjectileFrozen(effects_, tower_, gene, c.Duration);
-            return AddPlain(Hit::FrozenWoundPercentBonus, {.magnitude = auxiliary});
+            return AddPlain({.Type = Hit::FrozenWoundPercentBonus, .Percent = auxiliary});
 
         case Kind::PercentDamageOnPoison:
-            return AddPlain(Hit::PercentDamageOnPoison,
-                            {.magnitude = magnitude, .requirement = c.Requirement});
+            return AddPlain(
+                {.Type = Hit::PercentDamageOnPoison, .Percent = magnitude, .Requirement = c.Requirement});
         case Kind::PercentDamageOnFrozen:
-            return AddPlain(Hit::PercentDamageOnFrozen, {.magnitude = magnitude});
-        case Kind::CriticalOnFrozen: return AddPlain(Hit::CriticalOnFrozen, {});
+            return AddPlain({.Type = Hit::PercentDamageOnFrozen, .Percent = magnitude});
+        case Kind::CriticalOnFrozen: return AddPlain({.Type = Hit::CriticalOnFrozen});
         case Kind::ArmorSourceOnCritical:
-            return Add(Hit::ArmorSourceOnCritical, {.magnitude = magnitude, .value = c.Value});
-        case Kind::HealSourceOnCritical: return Add(Hit::HealSourceOnCritical, {.value = c.Value});
+            return Add({.Type = Hit::ArmorSourceOnCritical, .Chance = magnitude, .Amount = c.Value});
+        case Kind::HealSourceOnCritical: return Add({.Type = Hit::HealSourceOnCritical, .Amount = c.Value});
         case Kind::RoundCriticalDamageGrowth:
-            return Add(Hit::RoundCriticalDamageGrowth, {.magnitude = magnitude}, TowerSource());
+            return Add({.Type = Hit::RoundCriticalDamageGrowth, .Percent = magnitude}, TowerSource());
         case Kind::LifeSteal:
-            return Add(Hit::LifeSteal, {.magnitude = magnitude,
-                                        .value = c.Value,
-                                        .requirement = c.Requirement,
-                                        .secondary = auxiliary});
+            return Add({.Type = Hit::LifeSteal,
+                        .Chance = magnitude,
+                        .Factor = auxiliary,
+                        .Amount = c.Value,
+                        .Requirement = c.Requirement});
         case Kind::ManaGeneLifeSteal:
             if (const std::int32_t stacks =
                     services_.DynamicGenes()->ResolveDynamicGeneProjectileStacks(gene, tower_);
                 stacks >= 1)
-                Add(Hit::LifeSteal, {.magnitude = kManaGeneLifeStealChance, .value = stacks});
+                Add({.Type = Hit::LifeSteal, .Chance = kManaGeneLifeStealChance, .Amount = stacks});
             return;
-        case Kind::PlaceSeedOnFirstHit: return Add(Hit::PlaceSeedOnFirstHit, {.magnitude = magnitude});
+        case Kind::PlaceSeedOnFirstHit: return Add({.Type = Hit::PlaceSeedOnFirstHit, .Chance = magnitude});
         case Kind::PoisonBySourceArmor:
-            return Add(Hit::PoisonBySourceArmor, {.value = c.Value, .requirement = c.Requirement});
+            return Add({.Type = Hit::PoisonBySourceArmor, .Stacks = c.Value, .Requirement = c.Requirement});
         case Kind::FrozenBySourceArmor:
             if (const float chance =
                     Math::ResolveArmorScaledChance(tower_->Armor(), c.Requirement, magnitude);
                 chance > 0)
-                Add(Hit::FrozenBySourceArmor, {.magnitude = chance, .duration = c.Duration});
+                Add({.Type = Hit::FrozenBySourceArmor, .Chance = chance, .Duration = c.Duration});
             return;
         case Kind::GlacialStationaryFreeze:
-            return Add(Hit::FrozenByHitChance,
-                       {.magnitude = services_.DynamicGenes()->ResolveGlacialCupFreezeChance(tower_),
-                        .duration = kGlacialFreezeSeconds});
+            return Add({.Type = Hit::FrozenByHitChance,
+                        .Chance = services_.DynamicGenes()->ResolveGlacialCupFreezeChance(tower_),
+                        .Duration = kGlacialFreezeSeconds});
         case Kind::FissionSplitOnFirstHit:
-            return Add(Hit::FissionSplitOnFirstHit, {.magnitude = magnitude, .count = c.Count});
+            return Add({.Type = Hit::FissionSplitOnFirstHit, .Percent = magnitude, .Count = c.Count});
         case Kind::SheepTransform:
+            return SheepProjectileRules::AppendOrMergeInto(
+                rules_, ProjectileHitRuleSpec{
+                            .Type = Hit::SheepTransform, .Chance = magnitude, .SourceTower = tower_});
         case Kind::DamageOnSheep:
             return SheepProjectileRules::AppendOrMergeInto(
-                rules_, MakeRule(c.Kind == Kind::DamageOnSheep ? Hit::DamageOnSheep : Hit::SheepTransform,
-                                 {.magnitude = magnitude}, tower_));
-        case Kind::FrozenDamageByWeight: return Add(Hit::FrozenDamageByWeight, byWeight);
-        case Kind::PoisonDamageByWeight: return Add(Hit::PoisonDamageByWeight, byWeight);
-        case Kind::PoisonStacksByWeight: return Add(Hit::PoisonStacksByWeight, byWeight);
+                rules_, ProjectileHitRuleSpec{
+                            .Type = Hit::DamageOnSheep, .Factor = magnitude, .SourceTower = tower_});
+        case Kind::FrozenDamageByWeight:
+            return Add({.Type = Hit::FrozenDamageByWeight,
+                        .Percent = magnitude,
+                        .MostPercent = auxiliary,
+                        .WeightStep = c.Duration});
+        case Kind::PoisonDamageByWeight:
+            return Add({.Type = Hit::PoisonDamageByWeight,
+                        .Percent = magnitude,
+                        .MostPercent = auxiliary,
+                        .Requirement = c.Requirement,
+                        .WeightStep = c.Duration});
+        case Kind::PoisonStacksByWeight:
+            return Add({.Type = Hit::PoisonStacksByWeight, .Stacks = c.Value, .WeightStep = c.Duration});
         case Kind::IcePiercerGrowth: return AppendIcePiercerDamageRule(c);
 
         case Kind::ExplosiveGunpowderExplosion:
@@ -284,17 +272,19 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
         case Kind::PyroExplosionOnFirstHit: return AddExplosion(c);
         case Kind::ManafireExplosion: return AppendManafireExplosionRule(c);
         case Kind::ExplosionAndWound:
-            return Add(Hit::ExplosionAndWoundOnFirstHit,
-                       {.magnitude = magnitude, .value = c.Value, .secondary = auxiliary},
+            return Add({.Type = Hit::ExplosionAndWoundOnFirstHit,
+                        .Radius = magnitude,
+                        .Percent = auxiliary,
+                        .Stacks = c.Value},
                        StatusSource(gene));
         case Kind::SanguineMistExplosion:
-            return Add(Hit::SanguineMistExplosionOnFirstHit,
-                       {.magnitude = magnitude,
-                        .value = DamageIntMath::RoundToDamageInt(static_cast<double>(modifiers_.Damage()) *
-                                                                 auxiliary / 100),
-                        .requirement = c.Requirement,
-                        .count = 1,
-                        .secondary = static_cast<float>(c.Value)});
+            return Add({.Type = Hit::SanguineMistExplosionOnFirstHit,
+                        .Radius = magnitude,
+                        .Damage = DamageIntMath::RoundToDamageInt(static_cast<double>(modifiers_.Damage()) *
+                                                                  auxiliary / 100),
+                        .Amount = c.Value,
+                        .Requirement = c.Requirement,
+                        .Count = 1});
         case Kind::PoisonFogOnFirstHit: return AppendLinkedPoisonFogRule(magnitude, c.Value);
         case Kind::SlowDownFog: return AppendLinkedSlowDownFogRule(c);
         case Kind::ToxicAcidPool: return AppendLinkedToxicAcidPoolRule(c);
@@ -302,12 +292,12 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
             if (RollPercent() <= magnitude) AddLavaPool(c, gene, c.Value, c.Duration);
             return;
         case Kind::AttractImpulseOnFirstHit:
-            return Add(Hit::AttractImpulseOnFirstHit, {.magnitude = magnitude, .secondary = auxiliary});
+            return Add({.Type = Hit::AttractImpulseOnFirstHit, .Radius = magnitude, .Strength = auxiliary});
         case Kind::AttractRadiusByWeight: {
             const float steps = StepsOf(WeightManager::GetWeight(&tower_->Object()), c.Duration);
-            return Add(Hit::AttractImpulseOnFirstHit,
-                       {.magnitude = magnitude * (1 + std::min(auxiliary * steps, c.TertiaryMagnitude) / 100),
-                        .secondary = static_cast<float>(c.Value)});
+            return Add({.Type = Hit::AttractImpulseOnFirstHit,
+                        .Radius = magnitude * (1 + std::min(auxiliary * steps, c.TertiaryMagnitude) / 100),
+                        .Strength = static_cast<float>(c.Value)});
         }
 
         case Kind::UniformScalePercent: return modifiers_.AddUniformScalePercent(magnitude);
@@ -336,7 +326,7 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
         case Kind::AuricToxicFluid:
             return Offer(State().RentCoinGroundPoolEffect(
                 c, tower_, [runtime = services_.ProjectileRuntime()](auto&&... hit) {
-                    runtime->SpawnCoinGroundPools(hit...);
+                    if (auto* hits = runtime->Hits()) hits->SpawnCoinGroundPools(hit...);
                 }));
         // The others are read when an explosion resolves, or only as a tower's own.
         default: return;
@@ -363,40 +353,44 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
         case Kind::Frozen: statuses_.TryAppendProjectileFrozen(effects_, tower_, self, c.Duration); return;
 
         case Kind::PercentDamageOnFrozen:
-            return AddPlain(Hit::PercentDamageOnFrozen, {.magnitude = magnitude + tag});
+            return AddPlain({.Type = Hit::PercentDamageOnFrozen, .Percent = magnitude + tag});
         case Kind::ExecuteOnCriticalByChance:
-            return AddPlain(Hit::ExecuteOnCriticalByChance, {.magnitude = magnitude + tag});
+            return AddPlain({.Type = Hit::ExecuteOnCriticalByChance, .Chance = magnitude + tag});
         case Kind::FrozenWoundBonusDamage:
-            return AddPlain(Hit::FrozenWoundBonusDamage, {.magnitude = magnitude + tag});
+            return AddPlain({.Type = Hit::FrozenWoundBonusDamage, .Factor = magnitude + tag});
         case Kind::PercentDamageOnFrozenByPenetration:
-            return AddPlain(Hit::PercentDamageOnFrozenByPenetration,
-                            {.magnitude = magnitude, .requirement = c.Requirement});
+            return AddPlain({.Type = Hit::PercentDamageOnFrozenByPenetration,
+                             .Percent = magnitude,
+                             .Requirement = c.Requirement});
         case Kind::PercentDamageOnFrozenBySourceArmor:
-            return Add(Hit::PercentDamageOnFrozenBySourceArmor,
-                       {.magnitude = magnitude, .requirement = c.Requirement});
+            return Add({.Type = Hit::PercentDamageOnFrozenBySourceArmor,
+                        .Percent = magnitude,
+                        .Requirement = c.Requirement});
         case Kind::PersistentCriticalDamageGrowth:
-            return Add(Hit::PersistentCriticalDamageGrowth, {.magnitude = magnitude}, TowerSource());
+            return Add({.Type = Hit::PersistentCriticalDamageGrowth, .Percent = magnitude}, TowerSource());
         case Kind::ArmorSourceOnCritical:
         case Kind::AttractImpulseOnFirstHit: return AppendLinkedProvider(c);
         case Kind::LifeSteal:
-            return Add(Hit::LifeSteal, {.magnitude = ResolveDirectLifeStealChance(magnitude, tag),
-                                        .value = c.Value,
-                                        .requirement = c.Requirement,
-                                        .secondary = auxiliary});
+            return Add({.Type = Hit::LifeSteal,
+                        .Chance = ResolveDirectLifeStealChance(magnitude, tag),
+                        .Factor = auxiliary,
+                        .Amount = c.Value,
+                        .Requirement = c.Requirement});
         case Kind::PoisonBySourceArmor:
-            return Add(Hit::PoisonBySourceArmor, {.value = stacksWithTag, .requirement = c.Requirement});
+            return Add(
+                {.Type = Hit::PoisonBySourceArmor, .Stacks = stacksWithTag, .Requirement = c.Requirement});
         case Kind::PoisonRemainingDamageOnHit:
-            return Add(Hit::PoisonRemainingDamageOnHit, {.requirement = perStep});
+            return Add({.Type = Hit::PoisonRemainingDamageOnHit, .Requirement = perStep});
         case Kind::ContagionOnFirstHit:
-            return Add(Hit::ContagionOnFirstHit, {.magnitude = magnitude + tag,
-                                                  .value = c.Value,
-                                                  .requirement = c.Requirement,
-                                                  .count = c.Count});
-        case Kind::WeightBonusDamage: return Add(Hit::WeightBonusDamage, {.magnitude = magnitude});
+            return Add({.Type = Hit::ContagionOnFirstHit,
+                        .Radius = magnitude + tag,
+                        .Stacks = c.Value,
+                        .IsGreater = c.Requirement != 0});
+        case Kind::WeightBonusDamage: return Add({.Type = Hit::WeightBonusDamage, .Factor = magnitude});
         case Kind::SpikeSnapshotDamage:
             if (std::int32_t stacks = 0, damage = 0;
                 SpikeHostQuery::TryGetState(self, stacks, damage) && damage > 0)
-                Add(Hit::SpikeSnapshotDamage, {.value = damage});
+                Add({.Type = Hit::SpikeSnapshotDamage, .Damage = damage});
             return;
 
         case Kind::BalloonSizeExplosion:
@@ -412,76 +406,89 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
         // fog.
         case Kind::BurstfrostExplosion:
             if (tag <= 0) return AddExplosion(c);
-            return Add(Hit::FrozenFogOnFirstHit,
-                       {.magnitude = magnitude, .value = PercentOfDamage(auxiliary), .duration = tag});
+            return Add({.Type = Hit::FrozenFogOnFirstHit,
+                        .Radius = magnitude,
+                        .Damage = PercentOfDamage(auxiliary),
+                        .Duration = tag});
         case Kind::SlowDownFog:
             if (tag <= 0) AppendLinkedSlowDownFogRule(c);
             return;
         case Kind::FrozenFogOnFirstHit:
-            return Add(
-                Hit::FrozenFogOnFirstHit,
-                {.magnitude = magnitude + tag, .value = PercentOfDamage(auxiliary), .duration = c.Duration});
+            return Add({.Type = Hit::FrozenFogOnFirstHit,
+                        .Radius = magnitude + tag,
+                        .Damage = PercentOfDamage(auxiliary),
+                        .Duration = c.Duration});
         case Kind::FrozenFogOnFinalHit:
-            return Add(
-                Hit::FrozenFogOnEnd,
-                {.magnitude = magnitude, .value = PercentOfDamage(auxiliary), .duration = c.Duration + tag});
+            return Add({.Type = Hit::FrozenFogOnEnd,
+                        .Radius = magnitude,
+                        .Damage = PercentOfDamage(auxiliary),
+                        .Duration = c.Duration + tag});
         case Kind::LavaPoolBySourceArmor: {
             const std::int64_t steps = (std::int64_t{armor} + perStep - 1) / perStep;
             return AddLavaPool(c, self, Saturated(c.Value + c.AuxiliaryValue * steps), c.Duration + tag);
         }
         case Kind::ExplosionKnockbackOnFirstHit:
-            return Add(Hit::ExplosionKnockbackOnFirstHit,
-                       {.magnitude = magnitude, .secondary = auxiliary + tag});
+            return Add({.Type = Hit::ExplosionKnockbackOnFirstHit,
+                        .Radius = magnitude,
+                        .Strength = auxiliary + tag});
         case Kind::ExplosiveRocketSplitOnFirstHit:
-            return Add(Hit::ExplosiveRocketSplitOnFirstHit,
-                       {.magnitude = magnitude, .count = std::max(0, c.Count)});
+            return Add({.Type = Hit::ExplosiveRocketSplitOnFirstHit,
+                        .Percent = magnitude,
+                        .Count = std::max(0, c.Count)});
         case Kind::BurstRedArrowExplosionOnHit:
-            return Add(Hit::BurstRedArrowExplosionOnHit,
-                       {.magnitude = magnitude, .value = valueWithTag, .secondary = auxiliary});
+            return Add({.Type = Hit::BurstRedArrowExplosionOnHit,
+                        .Radius = magnitude,
+                        .Percent = auxiliary,
+                        .Stacks = valueWithTag});
         case Kind::CoinExplosionOnFirstHit:
-            return Add(
-                Hit::CoinExplosionOnFirstHit,
-                {.magnitude = magnitude, .duration = Positive(c.Duration + tag), .secondary = auxiliary});
+            return Add({.Type = Hit::CoinExplosionOnFirstHit,
+                        .Radius = magnitude,
+                        .Percent = auxiliary,
+                        .Factor = Positive(c.Duration + tag)});
         case Kind::BlastCrystalExplosionOnFirstHit: {
             const std::int32_t steps = armor / perStep, damage = PercentOfDamage(auxiliary);
             const float radius =
                 std::min(kLargestBlastCrystalRadius,
                          Positive(magnitude) + Positive(c.Duration) * static_cast<float>(steps));
             if (radius > 0 && damage >= 1)
-                Add(Hit::BlastCrystalExplosionOnFirstHit, {.magnitude = radius, .value = damage});
+                Add({.Type = Hit::BlastCrystalExplosionOnFirstHit, .Radius = radius, .Damage = damage});
             return;
         }
         case Kind::BlastPiercerExplosionOnHit:
-            return Add(Hit::BlastPiercerExplosionOnHit, {.magnitude = Positive(magnitude),
-                                                         .duration = Positive(c.Duration),
-                                                         .secondary = Positive(auxiliary)});
+            return Add({.Type = Hit::BlastPiercerExplosionOnHit,
+                        .Radius = Positive(magnitude),
+                        .Percent = Positive(c.Duration),
+                        .Factor = Positive(auxiliary)});
         case Kind::CrimsonDetonatorExplosionOnFirstHit: {
             const float bonus =
                 services_.TowerMechanics()->GetCrimsonDetonatorExplosionRadiusBonusPct(tower_);
-            return Add(
-                Hit::CrimsonDetonatorExplosionOnFirstHit,
-                {.magnitude = (1 + bonus / 100) * Positive(magnitude), .secondary = Positive(auxiliary)});
+            return Add({.Type = Hit::CrimsonDetonatorExplosionOnFirstHit,
+                        .Radius = (1 + bonus / 100) * Positive(magnitude),
+                        .Percent = Positive(auxiliary)});
         }
         case Kind::ObliteratorBlackHoleOnFirstHit:
-            return Add(Hit::ObliteratorBlackHoleOnFirstHit, {.magnitude = Positive(magnitude),
-                                                             .value = PercentOfDamage(c.TertiaryMagnitude),
-                                                             .requirement = PercentOfDamage(tag),
-                                                             .duration = Positive(c.Duration),
-                                                             .tickInterval = Positive(c.TickInterval),
-                                                             .secondary = Positive(auxiliary)});
+            return Add({.Type = Hit::ObliteratorBlackHoleOnFirstHit,
+                        .Radius = Positive(magnitude),
+                        .Strength = Positive(auxiliary),
+                        .Damage = PercentOfDamage(c.TertiaryMagnitude),
+                        .TickDamage = PercentOfDamage(tag),
+                        .Duration = Positive(c.Duration),
+                        .TickInterval = Positive(c.TickInterval)});
         case Kind::BlackHoleMakerOnFinalHit:
-            return Add(Hit::BlackHoleMakerOnFinalHit, {.magnitude = Positive(magnitude + tag),
-                                                       .duration = Positive(c.Duration),
-                                                       .secondary = Positive(auxiliary)});
+            return Add({.Type = Hit::BlackHoleMakerOnFinalHit,
+                        .Radius = Positive(magnitude + tag),
+                        .Strength = Positive(auxiliary),
+                        .Duration = Positive(c.Duration)});
 
         case Kind::PlaceSeedOnFirstHit:
-            return Add(Hit::PlaceSeedOnFirstHit, {.magnitude = magnitude, .count = c.Count});
+            return Add({.Type = Hit::PlaceSeedOnFirstHit, .Chance = magnitude, .Count = c.Count});
         case Kind::PlaceSeedOnFinalHit:
-            return Add(Hit::PlaceSeedOnFinalHit, {.magnitude = 100, .count = std::max(0, c.Count)});
+            return Add({.Type = Hit::PlaceSeedOnFinalHit, .Chance = 100, .Count = std::max(0, c.Count)});
         case Kind::ActivateSeedsOnFirstHit:
-            return Add(Hit::ActivateSeedsOnFirstHit, {.magnitude = magnitude + tag, .value = c.Value});
+            return Add(
+                {.Type = Hit::ActivateSeedsOnFirstHit, .Radius = magnitude + tag, .IsGreater = c.Value != 0});
         case Kind::FieldSeedFruitDamageOnHit:
-            return Add(Hit::FieldSeedFruitDamageOnHit, {.magnitude = magnitude, .secondary = tag});
+            return Add({.Type = Hit::FieldSeedFruitDamageOnHit, .Percent = tag, .Factor = magnitude});
         case Kind::PlaceSeedsByTravelDistance: return AddTravelSeeds(c, tag);
         case Kind::CoinRicochetBounce:
             return AddBounces(
@@ -535,15 +542,19 @@ void Expansion::Shot::AddTravelSeeds(const Contribution& c, float tag) {
 void Expansion::Shot::AppendLinkedPoisonFogRule(float radius, std::int32_t stacks) {
     if (radius <= 0 || stacks < 1) return;
     const std::optional<std::int32_t> index = FindRule(Hit::PoisonFogOnFirstHit);
-    if (!index) return Add(Hit::PoisonFogOnFirstHit, {.magnitude = radius, .value = stacks}, TowerSource());
+    if (!index)
+        return Add({.Type = Hit::PoisonFogOnFirstHit, .Radius = radius, .Stacks = stacks}, TowerSource());
     ProjectileHitRuleSpec fog = rules_.GetRule(*index);
-    fog.Value = Math::SaturatingAddPositive(fog.Value, stacks);
-    fog.Magnitude = std::max(fog.Magnitude, radius);
+    fog.Stacks = Math::SaturatingAddPositive(fog.Stacks, stacks);
+    fog.Radius = std::max(fog.Radius, radius);
     rules_.Replace(*index, fog);
 }
 
 void Expansion::Shot::AppendLinkedSlowDownFogRule(const Contribution& c) {
-    Add(Hit::SlowDownFogOnFirstHit, {.magnitude = c.Magnitude, .value = c.Value, .duration = c.Duration},
+    Add({.Type = Hit::SlowDownFogOnFirstHit,
+         .Radius = c.Magnitude,
+         .Stacks = c.Value,
+         .Duration = c.Duration},
         StatusSource(c.SourceObject.Get()));
 }
 
@@ -568,7 +579,7 @@ void Expansion::Shot::AppendManafireExplosionRule(const Contribution& c) {
     const std::int32_t damage =
         Math::ResolveManafireExplosionDamage(modifiers_.Damage(), c.AuxiliaryMagnitude, growth, c.Count);
     if (damage >= 1 && c.Magnitude > 0)
-        Add(Hit::ExplosiveGunpowderOnFirstHit, {.magnitude = c.Magnitude, .value = damage, .count = 1},
+        Add({.Type = Hit::ExplosiveGunpowderOnFirstHit, .Radius = c.Magnitude, .Damage = damage, .Count = 1},
             StatusSource(c.SourceObject.Get()));
 }
 
@@ -577,11 +588,11 @@ void Expansion::Shot::AppendIcePiercerDamageRule(const Contribution& c) {
     const float bonus =
         gene && gene->UnitState() ? gene->UnitState()->IcePiercerFrozenDamageBonusPercent() : 0;
     if (bonus <= 0) return;
-    constexpr Hit kType = Hit::PercentDamageOnPiercedFrozen;
-    if (const std::optional<std::int32_t> index = FindRule(kType))
-        rules_.Replace(*index, MakeRule(kType, {.magnitude = rules_.GetRule(*index).Magnitude + bonus}));
-    else
-        AddPlain(kType, {.magnitude = bonus});
+    const std::optional<std::int32_t> index = FindRule(Hit::PercentDamageOnPiercedFrozen);
+    if (!index) return AddPlain({.Type = Hit::PercentDamageOnPiercedFrozen, .Percent = bonus});
+    ProjectileHitRuleSpec rule = rules_.GetRule(*index);
+    rule.Percent += bonus;
+    rules_.Replace(*index, rule);
 }
 
 // ---- the service
@@ -628,16 +639,19 @@ void Expansion::AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerB
     if (c.Kind == Kind::BurstfrostExplosion) type = Hit::BurstfrostExplosionOnFirstHit;
     if (c.Kind == Kind::VoidMatterExplosionOnFirstHit) type = Hit::VoidMatterExplosionOnFirstHit;
     if (c.Kind == Kind::PyroExplosionOnFirstHit) type = Hit::PyroExplosionOnFirstHit;
-    Numbers numbers{.magnitude = c.Magnitude,
-                    .value = Math::TruncatePositivePercent(projectileDamage, c.AuxiliaryMagnitude),
-                    .count = 1};
+    ProjectileHitRuleSpec explosion{
+        .Type = type,
+        .Radius = c.Magnitude,
+        .Damage = Math::TruncatePositivePercent(projectileDamage, c.AuxiliaryMagnitude),
+        .Count = 1,
+        .SourceTower = tower,
+        .Source = services_.StatusRuntime()->ResolveStatusSource(tower, c.SourceObject.Get())};
     if (c.Requirement > 0 && tower) {
         const std::int32_t extraBullets =
             std::max(1, ToInt32(tower->ReadPropertyValue(EUnitProperty::BulletNum))) - 1;
-        numbers.secondary = Math::ResolveStepBonus(extraBullets, c.Requirement, c.TertiaryMagnitude);
+        explosion.Percent = Math::ResolveStepBonus(extraBullets, c.Requirement, c.TertiaryMagnitude);
     }
-    rules.Add(MakeRule(type, numbers, tower,
-                       services_.StatusRuntime()->ResolveStatusSource(tower, c.SourceObject.Get())));
+    rules.Add(explosion);
 }
 
 std::span<const Contribution> Expansion::ProvidersOf(const TowerBase* tower) const {

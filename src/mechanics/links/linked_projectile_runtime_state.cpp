@@ -17,11 +17,11 @@ void BalloonSizeRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& /*wor
     ProjectileHitRuleSpec explosion;
     explosion.Type = ProjectileHitRuleType::ExplosiveGunpowderOnFirstHit;
     explosion.SourceTower = bullet.Refs.SourceTower;
-    explosion.Magnitude = config.Magnitude * factor;
+    explosion.Radius = config.Magnitude * factor;
     ProjectileHitRuleSpec knockback = explosion;
-    explosion.Value = DamageIntMath::Multiply(bullet.Combat.Damage, config.AuxiliaryMagnitude / 100);
+    explosion.Damage = DamageIntMath::Multiply(bullet.Combat.Damage, config.AuxiliaryMagnitude / 100);
     knockback.Type = ProjectileHitRuleType::ExplosionKnockbackOnFirstHit;
-    knockback.SecondaryMagnitude = config.TertiaryMagnitude * factor;
+    knockback.Strength = config.TertiaryMagnitude * factor;
     bullet.HitRules.Add(explosion);
     bullet.HitRules.Add(knockback);
 }

@@ -50,21 +50,28 @@ constexpr LinkedProjectileRule RuleOf(Kind kind) {
 constexpr std::int32_t kDamage = 205, kArmor = 12, kCoins = 11;
 constexpr float kTowerWeight = 6, kGeneWeight = 250, kTag = 1.5f;
 
-struct Numbers {
-    float magnitude = 0;
-    std::int32_t value = 0, requirement = 0, count = 0;
-    float duration = 0, tick = 0, secondary = 0;
-};
-
-std::string Rule(Hit type, const Numbers& n, bool hasTower = true) {
-    return Format("rule {0}: magnitude {1:0.##}, value {2}, requirement {3}, count {4}, ",
-                  static_cast<int>(type), n.magnitude, n.value, n.requirement, n.count) +
-           Format("duration {0:0.##}, tick {1:0.##}, secondary {2:0.##}{3}", n.duration, n.tick, n.secondary,
-                  hasTower ? "" : ", no tower");
+// All numbers that aren't 0, in the order of the record.
+std::string Rule(const ProjectileHitRuleSpec& rule, bool hasTower = true) {
+    using R = ProjectileHitRuleSpec;
+    std::string text = Format("rule {0}:", static_cast<int>(rule.Type));
+    const auto add = [&](const char* name, auto value) {
+        if (value != 0) text += Format(" {0} {1:0.##}", name, value);
+    };
+    constexpr std::pair<const char*, float R::*> kNumbers[] = {
+        {"radius", &R::Radius},     {"chance", &R::Chance},     {"percent", &R::Percent},
+        {"most", &R::MostPercent},  {"factor", &R::Factor},     {"strength", &R::Strength},
+        {"duration", &R::Duration}, {"tick", &R::TickInterval}, {"weight", &R::WeightStep}};
+    constexpr std::pair<const char*, std::int32_t R::*> kCounts[] = {
+        {"damage", &R::Damage}, {"tick damage", &R::TickDamage},  {"stacks", &R::Stacks},
+        {"amount", &R::Amount}, {"requirement", &R::Requirement}, {"count", &R::Count}};
+    for (const auto& [name, number] : kNumbers) add(name, rule.*number);
+    for (const auto& [name, count] : kCounts) add(name, static_cast<float>(rule.*count));
+    if (rule.IsGreater) text += " greater";
+    return text + (hasTower ? "" : ", no tower");
 }
 
-std::string TowerlessRule(Hit type, const Numbers& numbers) {
-    return Rule(type, numbers, false);
+std::string TowerlessRule(const ProjectileHitRuleSpec& rule) {
+    return Rule(rule, false);
 }
 
 std::string DescribeStatus(const GameplayEffectSpec& spec, const GameplayStatusCatalog& known) {
@@ -99,8 +106,9 @@ struct LinkedRow {
 };
 
 std::vector<LinkedRow> LinkedRows() {
-    const Numbers explosion{.magnitude = 100, .value = 61, .count = 1};
-    const Numbers byWeight{.magnitude = 100, .value = 3, .requirement = 5, .duration = 2.5f, .secondary = 30};
+    const auto explosion = [](Hit type) {
+        return Rule({.Type = type, .Radius = 100, .Damage = 61, .Count = 1});
+    };
     return {
         {Kind::Poison, {"poison 3 for 2.5"}},
         {Kind::SlowDown, {"slow 3 for 2.5"}},
@@ -112,50 +120,74 @@ std::vector<LinkedRow> LinkedRows() {
         {Kind::ColdVenom, {"cold venom"}},
         {Kind::ManablightPoison, {"poison 6 for 2"}},
         {Kind::BloodIcePillar,
-         {"wound 3", "frozen for 2.5", TowerlessRule(Hit::FrozenWoundPercentBonus, {.magnitude = 30})}},
+         {"wound 3", "frozen for 2.5", TowerlessRule({.Type = Hit::FrozenWoundPercentBonus, .Percent = 30})}},
         {Kind::PercentDamageOnPoison,
-         {TowerlessRule(Hit::PercentDamageOnPoison, {.magnitude = 100, .requirement = 5})}},
-        {Kind::PercentDamageOnFrozen, {TowerlessRule(Hit::PercentDamageOnFrozen, {.magnitude = 100})}},
-        {Kind::CriticalOnFrozen, {TowerlessRule(Hit::CriticalOnFrozen, {})}},
-        {Kind::IcePiercerGrowth, {TowerlessRule(Hit::PercentDamageOnPiercedFrozen, {.magnitude = 9})}},
-        {Kind::ArmorSourceOnCritical, {Rule(Hit::ArmorSourceOnCritical, {.magnitude = 100, .value = 3})}},
-        {Kind::HealSourceOnCritical, {Rule(Hit::HealSourceOnCritical, {.value = 3})}},
-        {Kind::RoundCriticalDamageGrowth, {Rule(Hit::RoundCriticalDamageGrowth, {.magnitude = 100})}},
+         {TowerlessRule({.Type = Hit::PercentDamageOnPoison, .Percent = 100, .Requirement = 5})}},
+        {Kind::PercentDamageOnFrozen, {TowerlessRule({.Type = Hit::PercentDamageOnFrozen, .Percent = 100})}},
+        {Kind::CriticalOnFrozen, {TowerlessRule({.Type = Hit::CriticalOnFrozen})}},
+        {Kind::IcePiercerGrowth, {TowerlessRule({.Type = Hit::PercentDamageOnPiercedFrozen, .Percent = 9})}},
+        {Kind::ArmorSourceOnCritical,
+         {Rule({.Type = Hit::ArmorSourceOnCritical, .Chance = 100, .Amount = 3})}},
+        {Kind::HealSourceOnCritical, {Rule({.Type = Hit::HealSourceOnCritical, .Amount = 3})}},
+        {Kind::RoundCriticalDamageGrowth, {Rule({.Type = Hit::RoundCriticalDamageGrowth, .Percent = 100})}},
         {Kind::LifeSteal,
-         {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
-        {Kind::PoisonFogOnFirstHit, {Rule(Hit::PoisonFogOnFirstHit, {.magnitude = 100, .value = 3})}},
+         {Rule({.Type = Hit::LifeSteal, .Chance = 100, .Factor = 30, .Amount = 3, .Requirement = 5})}},
+        {Kind::PoisonFogOnFirstHit, {Rule({.Type = Hit::PoisonFogOnFirstHit, .Radius = 100, .Stacks = 3})}},
         {Kind::SlowDownFog,
-         {Rule(Hit::SlowDownFogOnFirstHit, {.magnitude = 100, .value = 3, .duration = 2.5f})}},
-        {Kind::ExplosiveGunpowderExplosion, {Rule(Hit::ExplosiveGunpowderOnFirstHit, explosion)}},
-        {Kind::BurstfrostExplosion, {Rule(Hit::BurstfrostExplosionOnFirstHit, explosion)}},
-        {Kind::VoidMatterExplosionOnFirstHit, {Rule(Hit::VoidMatterExplosionOnFirstHit, explosion)}},
-        {Kind::PyroExplosionOnFirstHit, {Rule(Hit::PyroExplosionOnFirstHit, explosion)}},
+         {Rule({.Type = Hit::SlowDownFogOnFirstHit, .Radius = 100, .Stacks = 3, .Duration = 2.5f})}},
+        {Kind::ExplosiveGunpowderExplosion, {explosion(Hit::ExplosiveGunpowderOnFirstHit)}},
+        {Kind::BurstfrostExplosion, {explosion(Hit::BurstfrostExplosionOnFirstHit)}},
+        {Kind::VoidMatterExplosionOnFirstHit, {explosion(Hit::VoidMatterExplosionOnFirstHit)}},
+        {Kind::PyroExplosionOnFirstHit, {explosion(Hit::PyroExplosionOnFirstHit)}},
         {Kind::ManafireExplosion,
-         {Rule(Hit::ExplosiveGunpowderOnFirstHit, {.magnitude = 100, .value = 123, .count = 1})}},
+         {Rule({.Type = Hit::ExplosiveGunpowderOnFirstHit, .Radius = 100, .Damage = 123, .Count = 1})}},
         {Kind::ExplosionAndWound,
-         {Rule(Hit::ExplosionAndWoundOnFirstHit, {.magnitude = 100, .value = 3, .secondary = 30})}},
+         {Rule({.Type = Hit::ExplosionAndWoundOnFirstHit, .Radius = 100, .Percent = 30, .Stacks = 3})}},
         {Kind::SanguineMistExplosion,
-         {Rule(Hit::SanguineMistExplosionOnFirstHit,
-               {.magnitude = 100, .value = 62, .requirement = 5, .count = 1, .secondary = 3})}},
+         {Rule({.Type = Hit::SanguineMistExplosionOnFirstHit,
+                .Radius = 100,
+                .Damage = 62,
+                .Amount = 3,
+                .Requirement = 5,
+                .Count = 1})}},
         {Kind::ToxicAcidPool,
-         {Rule(Hit::ToxicAcidPoolOnFirstHit,
-               {.magnitude = 30, .value = 3, .requirement = 4, .count = 2, .duration = 2.5f, .tick = 0.5f})}},
+         {Rule({.Type = Hit::ToxicAcidPoolOnFirstHit,
+                .Radius = 30,
+                .Damage = 3,
+                .Stacks = 4,
+                .Count = 2,
+                .Duration = 2.5f,
+                .TickInterval = 0.5f})}},
         {Kind::LavaPool,
-         {Rule(Hit::LavaPoolOnFirstHit, {.magnitude = 30, .value = 3, .duration = 2.5f, .tick = 0.5f})}},
+         {Rule({.Type = Hit::LavaPoolOnFirstHit,
+                .Radius = 30,
+                .Damage = 3,
+                .Duration = 2.5f,
+                .TickInterval = 0.5f})}},
         {Kind::AttractImpulseOnFirstHit,
-         {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
+         {Rule({.Type = Hit::AttractImpulseOnFirstHit, .Radius = 100, .Strength = 30})}},
         {Kind::AttractRadiusByWeight,
-         {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 160, .secondary = 3})}},
-        {Kind::PlaceSeedOnFirstHit, {Rule(Hit::PlaceSeedOnFirstHit, {.magnitude = 100})}},
-        {Kind::PoisonBySourceArmor, {Rule(Hit::PoisonBySourceArmor, {.value = 3, .requirement = 5})}},
-        {Kind::FrozenBySourceArmor, {Rule(Hit::FrozenBySourceArmor, {.magnitude = 100, .duration = 2.5f})}},
-        {Kind::GlacialStationaryFreeze, {Rule(Hit::FrozenByHitChance, {.duration = 0.75f})}},
-        {Kind::FissionSplitOnFirstHit, {Rule(Hit::FissionSplitOnFirstHit, {.magnitude = 100, .count = 2})}},
-        {Kind::SheepTransform, {Rule(Hit::SheepTransform, {.magnitude = 100})}},
-        {Kind::DamageOnSheep, {Rule(Hit::DamageOnSheep, {.magnitude = 100})}},
-        {Kind::FrozenDamageByWeight, {Rule(Hit::FrozenDamageByWeight, byWeight)}},
-        {Kind::PoisonDamageByWeight, {Rule(Hit::PoisonDamageByWeight, byWeight)}},
-        {Kind::PoisonStacksByWeight, {Rule(Hit::PoisonStacksByWeight, byWeight)}},
+         {Rule({.Type = Hit::AttractImpulseOnFirstHit, .Radius = 160, .Strength = 3})}},
+        {Kind::PlaceSeedOnFirstHit, {Rule({.Type = Hit::PlaceSeedOnFirstHit, .Chance = 100})}},
+        {Kind::PoisonBySourceArmor,
+         {Rule({.Type = Hit::PoisonBySourceArmor, .Stacks = 3, .Requirement = 5})}},
+        {Kind::FrozenBySourceArmor,
+         {Rule({.Type = Hit::FrozenBySourceArmor, .Chance = 100, .Duration = 2.5f})}},
+        {Kind::GlacialStationaryFreeze, {Rule({.Type = Hit::FrozenByHitChance, .Duration = 0.75f})}},
+        {Kind::FissionSplitOnFirstHit,
+         {Rule({.Type = Hit::FissionSplitOnFirstHit, .Percent = 100, .Count = 2})}},
+        {Kind::SheepTransform, {Rule({.Type = Hit::SheepTransform, .Chance = 100})}},
+        {Kind::DamageOnSheep, {Rule({.Type = Hit::DamageOnSheep, .Factor = 100})}},
+        {Kind::FrozenDamageByWeight,
+         {Rule({.Type = Hit::FrozenDamageByWeight, .Percent = 100, .MostPercent = 30, .WeightStep = 2.5f})}},
+        {Kind::PoisonDamageByWeight,
+         {Rule({.Type = Hit::PoisonDamageByWeight,
+                .Percent = 100,
+                .MostPercent = 30,
+                .Requirement = 5,
+                .WeightStep = 2.5f})}},
+        {Kind::PoisonStacksByWeight,
+         {Rule({.Type = Hit::PoisonStacksByWeight, .Stacks = 3, .WeightStep = 2.5f})}},
         {Kind::UniformScalePercent, {"size 2"}},
         {Kind::ImpulseStrength, {"impulse 100"}},
         {Kind::ImpulseByProviderWeight, {"impulse 60"}},
@@ -184,40 +216,46 @@ struct OwnRow {
 
 std::vector<OwnRow> OwnRows() {
     const auto explosion = [](Hit type, std::int32_t damage) {
-        return Rule(type, {.magnitude = 100, .value = damage, .count = 1});
+        return Rule({.Type = type, .Radius = 100, .Damage = damage, .Count = 1});
     };
     // For rules in which the tag effect is added to one number.
-    const auto raised = [](Kind kind, Hit type, Numbers numbers, float Numbers::*field,
-                           bool hasTower = true) {
-        const std::string plain = Rule(type, numbers, hasTower);
-        numbers.*field += kTag;
-        return OwnRow{kind, {plain}, {Rule(type, numbers, hasTower)}};
+    using Spec = ProjectileHitRuleSpec;
+    const auto raised = [](Kind kind, Spec rule, float Spec::*field, bool hasTower = true) {
+        const std::string plain = Rule(rule, hasTower);
+        rule.*field += kTag;
+        return OwnRow{kind, {plain}, {Rule(rule, hasTower)}};
     };
-    constexpr auto magnitude = &Numbers::magnitude, duration = &Numbers::duration,
-                   secondary = &Numbers::secondary;
-    const Numbers blackHole{.magnitude = 100, .value = 143, .duration = 2.5f, .tick = 0.5f, .secondary = 30};
-    Numbers taggedBlackHole = blackHole;
-    taggedBlackHole.requirement = 3;
+    const Spec blackHole{.Type = Hit::ObliteratorBlackHoleOnFirstHit,
+                         .Radius = 100,
+                         .Strength = 30,
+                         .Damage = 143,
+                         .Duration = 2.5f,
+                         .TickInterval = 0.5f};
+    Spec taggedBlackHole = blackHole;
+    taggedBlackHole.TickDamage = 3;
     return {
         {Kind::Poison, {"poison 3 for 2"}, {"poison 5 for 2"}},
         {Kind::SlowDown, {"slow 3 for 2.5"}},
         {Kind::Wound, {"wound 3"}},
         {Kind::WoundWithTagBonus, {"wound 3"}, {"wound 5"}},
         {Kind::Frozen, {"frozen for 2.5"}},
-        raised(Kind::PercentDamageOnFrozen, Hit::PercentDamageOnFrozen, {.magnitude = 100}, magnitude, false),
-        raised(Kind::ExecuteOnCriticalByChance, Hit::ExecuteOnCriticalByChance, {.magnitude = 100}, magnitude,
-               false),
-        raised(Kind::FrozenWoundBonusDamage, Hit::FrozenWoundBonusDamage, {.magnitude = 100}, magnitude,
-               false),
+        raised(Kind::PercentDamageOnFrozen, {.Type = Hit::PercentDamageOnFrozen, .Percent = 100},
+               &Spec::Percent, false),
+        raised(Kind::ExecuteOnCriticalByChance, {.Type = Hit::ExecuteOnCriticalByChance, .Chance = 100},
+               &Spec::Chance, false),
+        raised(Kind::FrozenWoundBonusDamage, {.Type = Hit::FrozenWoundBonusDamage, .Factor = 100},
+               &Spec::Factor, false),
         {Kind::PercentDamageOnFrozenByPenetration,
-         {TowerlessRule(Hit::PercentDamageOnFrozenByPenetration, {.magnitude = 100, .requirement = 5})}},
+         {TowerlessRule(
+             {.Type = Hit::PercentDamageOnFrozenByPenetration, .Percent = 100, .Requirement = 5})}},
         {Kind::PercentDamageOnFrozenBySourceArmor,
-         {Rule(Hit::PercentDamageOnFrozenBySourceArmor, {.magnitude = 100, .requirement = 5})}},
+         {Rule({.Type = Hit::PercentDamageOnFrozenBySourceArmor, .Percent = 100, .Requirement = 5})}},
         {Kind::PersistentCriticalDamageGrowth,
-         {Rule(Hit::PersistentCriticalDamageGrowth, {.magnitude = 100})}},
-        {Kind::ArmorSourceOnCritical, {Rule(Hit::ArmorSourceOnCritical, {.magnitude = 100, .value = 3})}},
+         {Rule({.Type = Hit::PersistentCriticalDamageGrowth, .Percent = 100})}},
+        {Kind::ArmorSourceOnCritical,
+         {Rule({.Type = Hit::ArmorSourceOnCritical, .Chance = 100, .Amount = 3})}},
         {Kind::LifeSteal,
-         {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
+         {Rule({.Type = Hit::LifeSteal, .Chance = 100, .Factor = 30, .Amount = 3, .Requirement = 5})}},
         {Kind::BalloonSizeExplosion, {"balloon"}, {"balloon", "size 1.015"}},
         {Kind::ExplosiveGunpowderExplosion, {explosion(Hit::ExplosiveGunpowderOnFirstHit, 61)}},
         {Kind::ExplosionWithTagDamageBonus,
@@ -225,51 +263,59 @@ std::vector<OwnRow> OwnRows() {
          {explosion(Hit::ExplosiveGunpowderOnFirstHit, 64)}},
         {Kind::BurstfrostExplosion,
          {explosion(Hit::BurstfrostExplosionOnFirstHit, 61)},
-         {Rule(Hit::FrozenFogOnFirstHit, {.magnitude = 100, .value = 61, .duration = kTag})}},
+         {Rule({.Type = Hit::FrozenFogOnFirstHit, .Radius = 100, .Damage = 61, .Duration = kTag})}},
         {Kind::AttractImpulseOnFirstHit,
-         {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
-        {Kind::PlaceSeedOnFirstHit, {Rule(Hit::PlaceSeedOnFirstHit, {.magnitude = 100, .count = 2})}},
-        {Kind::PlaceSeedOnFinalHit, {Rule(Hit::PlaceSeedOnFinalHit, {.magnitude = 100, .count = 2})}},
+         {Rule({.Type = Hit::AttractImpulseOnFirstHit, .Radius = 100, .Strength = 30})}},
+        {Kind::PlaceSeedOnFirstHit, {Rule({.Type = Hit::PlaceSeedOnFirstHit, .Chance = 100, .Count = 2})}},
+        {Kind::PlaceSeedOnFinalHit, {Rule({.Type = Hit::PlaceSeedOnFinalHit, .Chance = 100, .Count = 2})}},
         {Kind::PoisonBySourceArmor,
-         {Rule(Hit::PoisonBySourceArmor, {.value = 3, .requirement = 5})},
-         {Rule(Hit::PoisonBySourceArmor, {.value = 5, .requirement = 5})}},
-        raised(Kind::LavaPoolBySourceArmor, Hit::LavaPoolOnFirstHit,
-               {.magnitude = 30, .value = 15, .duration = 2.5f, .tick = 0.5f}, duration),
-        raised(Kind::ExplosionKnockbackOnFirstHit, Hit::ExplosionKnockbackOnFirstHit,
-               {.magnitude = 100, .secondary = 30}, secondary),
-        raised(Kind::ContagionOnFirstHit, Hit::ContagionOnFirstHit,
-               {.magnitude = 100, .value = 3, .requirement = 5, .count = 2}, magnitude),
-        raised(Kind::FrozenFogOnFirstHit, Hit::FrozenFogOnFirstHit,
-               {.magnitude = 100, .value = 61, .duration = 2.5f}, magnitude),
-        raised(Kind::FrozenFogOnFinalHit, Hit::FrozenFogOnEnd,
-               {.magnitude = 100, .value = 61, .duration = 2.5f}, duration),
+         {Rule({.Type = Hit::PoisonBySourceArmor, .Stacks = 3, .Requirement = 5})},
+         {Rule({.Type = Hit::PoisonBySourceArmor, .Stacks = 5, .Requirement = 5})}},
+        raised(Kind::LavaPoolBySourceArmor,
+               {.Type = Hit::LavaPoolOnFirstHit,
+                .Radius = 30,
+                .Damage = 15,
+                .Duration = 2.5f,
+                .TickInterval = 0.5f},
+               &Spec::Duration),
+        raised(Kind::ExplosionKnockbackOnFirstHit,
+               {.Type = Hit::ExplosionKnockbackOnFirstHit, .Radius = 100, .Strength = 30}, &Spec::Strength),
+        raised(Kind::ContagionOnFirstHit,
+               {.Type = Hit::ContagionOnFirstHit, .Radius = 100, .Stacks = 3, .IsGreater = true},
+               &Spec::Radius),
+        raised(Kind::FrozenFogOnFirstHit,
+               {.Type = Hit::FrozenFogOnFirstHit, .Radius = 100, .Damage = 61, .Duration = 2.5f},
+               &Spec::Radius),
+        raised(Kind::FrozenFogOnFinalHit,
+               {.Type = Hit::FrozenFogOnEnd, .Radius = 100, .Damage = 61, .Duration = 2.5f}, &Spec::Duration),
         {Kind::ExplosiveRocketSplitOnFirstHit,
-         {Rule(Hit::ExplosiveRocketSplitOnFirstHit, {.magnitude = 100, .count = 2})}},
-        {Kind::PoisonRemainingDamageOnHit, {Rule(Hit::PoisonRemainingDamageOnHit, {.requirement = 5})}},
+         {Rule({.Type = Hit::ExplosiveRocketSplitOnFirstHit, .Percent = 100, .Count = 2})}},
+        {Kind::PoisonRemainingDamageOnHit,
+         {Rule({.Type = Hit::PoisonRemainingDamageOnHit, .Requirement = 5})}},
         {Kind::BurstRedArrowExplosionOnHit,
-         {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 3, .secondary = 30})},
-         {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 5, .secondary = 30})}},
-        raised(Kind::ActivateSeedsOnFirstHit, Hit::ActivateSeedsOnFirstHit, {.magnitude = 100, .value = 3},
-               magnitude),
+         {Rule({.Type = Hit::BurstRedArrowExplosionOnHit, .Radius = 100, .Percent = 30, .Stacks = 3})},
+         {Rule({.Type = Hit::BurstRedArrowExplosionOnHit, .Radius = 100, .Percent = 30, .Stacks = 5})}},
+        raised(Kind::ActivateSeedsOnFirstHit,
+               {.Type = Hit::ActivateSeedsOnFirstHit, .Radius = 100, .IsGreater = true}, &Spec::Radius),
         {Kind::PlaceSeedsByTravelDistance, {"sows on its way"}},
-        raised(Kind::FieldSeedFruitDamageOnHit, Hit::FieldSeedFruitDamageOnHit, {.magnitude = 100},
-               secondary),
-        raised(Kind::CoinExplosionOnFirstHit, Hit::CoinExplosionOnFirstHit,
-               {.magnitude = 100, .duration = 2.5f, .secondary = 30}, duration),
-        {Kind::WeightBonusDamage, {Rule(Hit::WeightBonusDamage, {.magnitude = 100})}},
-        {Kind::SpikeSnapshotDamage, {Rule(Hit::SpikeSnapshotDamage, {.value = 10})}},
+        raised(Kind::FieldSeedFruitDamageOnHit, {.Type = Hit::FieldSeedFruitDamageOnHit, .Factor = 100},
+               &Spec::Percent),
+        raised(Kind::CoinExplosionOnFirstHit,
+               {.Type = Hit::CoinExplosionOnFirstHit, .Radius = 100, .Percent = 30, .Factor = 2.5f},
+               &Spec::Factor),
+        {Kind::WeightBonusDamage, {Rule({.Type = Hit::WeightBonusDamage, .Factor = 100})}},
+        {Kind::SpikeSnapshotDamage, {Rule({.Type = Hit::SpikeSnapshotDamage, .Damage = 10})}},
         {Kind::BlastCrystalExplosionOnFirstHit,
-         {Rule(Hit::BlastCrystalExplosionOnFirstHit, {.magnitude = 10, .value = 61})}},
+         {Rule({.Type = Hit::BlastCrystalExplosionOnFirstHit, .Radius = 10, .Damage = 61})}},
         {Kind::BlastPiercerExplosionOnHit,
-         {Rule(Hit::BlastPiercerExplosionOnHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30})}},
+         {Rule({.Type = Hit::BlastPiercerExplosionOnHit, .Radius = 100, .Percent = 2.5f, .Factor = 30})}},
         {Kind::CoinRicochetBounce, {"6 bounces"}},
         {Kind::CrimsonDetonatorExplosionOnFirstHit,
-         {Rule(Hit::CrimsonDetonatorExplosionOnFirstHit, {.magnitude = 100, .secondary = 30})}},
-        {Kind::ObliteratorBlackHoleOnFirstHit,
-         {Rule(Hit::ObliteratorBlackHoleOnFirstHit, blackHole)},
-         {Rule(Hit::ObliteratorBlackHoleOnFirstHit, taggedBlackHole)}},
-        raised(Kind::BlackHoleMakerOnFinalHit, Hit::BlackHoleMakerOnFinalHit,
-               {.magnitude = 100, .duration = 2.5f, .secondary = 30}, magnitude),
+         {Rule({.Type = Hit::CrimsonDetonatorExplosionOnFirstHit, .Radius = 100, .Percent = 30})}},
+        {Kind::ObliteratorBlackHoleOnFirstHit, {Rule(blackHole)}, {Rule(taggedBlackHole)}},
+        raised(Kind::BlackHoleMakerOnFinalHit,
+               {.Type = Hit::BlackHoleMakerOnFinalHit, .Radius = 100, .Strength = 30, .Duration = 2.5f},
+               &Spec::Radius),
     };
 }
 
@@ -308,11 +354,7 @@ protected:
         Carried carried;
         for (const GameplayEffectSpec& spec : shot.HitEffectSpecs.Specs())
             carried.push_back(DescribeStatus(spec, Services().StatusRuntime()->Definitions()));
-        for (const ProjectileHitRuleSpec& r : shot.HitRules)
-            carried.push_back(Rule(r.Type,
-                                   {r.Magnitude, r.Value, r.Requirement, r.Count, r.Duration, r.TickInterval,
-                                    r.SecondaryMagnitude},
-                                   r.SourceTower == gun));
+        for (const ProjectileHitRuleSpec& r : shot.HitRules) carried.push_back(Rule(r, r.SourceTower == gun));
         for (const BulletEffectPtr& effect : shot.RuntimeEffects) carried.push_back(DescribeEffect(*effect));
         if (shot.RootScale.x != 1) carried.push_back(Format("size {0:0.###}", shot.RootScale.x));
         if (info.strenth != 0) carried.push_back(Format("impulse {0}", info.strenth));
@@ -373,10 +415,10 @@ TEST_F(LinkedShots, EachRuleOfATowerIsOnItsShotAndGrowsWithItsTagEffect) {
     GiveOwnRule(RuleOf(Kind::SlowDownFog), kTag);
     EXPECT_EQ(Shot(), Carried());
     GiveOwnRule({.kind = Kind::LifeSteal, .magnitude = 30}, kTag);
-    EXPECT_EQ(Shot(), Carried{Rule(Hit::LifeSteal, {.magnitude = 100})});
+    EXPECT_EQ(Shot(), Carried{Rule({.Type = Hit::LifeSteal, .Chance = 100})});
     // A step of no armor counts as a step of 1.
     GiveOwnRule({.kind = Kind::LavaPoolBySourceArmor, .auxiliaryValue = 1});
-    EXPECT_EQ(Shot(), Carried{Rule(Hit::LavaPoolOnFirstHit, {.value = kArmor})});
+    EXPECT_EQ(Shot(), Carried{Rule({.Type = Hit::LavaPoolOnFirstHit, .Damage = kArmor})});
 }
 
 TEST_F(LinkedShots, TwoGenesTurnManaIntoLifeStealAndBounces) {
@@ -387,7 +429,7 @@ TEST_F(LinkedShots, TwoGenesTurnManaIntoLifeStealAndBounces) {
     for (GeneBase* gene : {&whip, &paddle}) Services().ManaResources()->AddMana(&gene->Object(), 12);
     Step();
     EXPECT_EQ(Shot(),
-              (Carried{Rule(Hit::LifeSteal, {.magnitude = 15, .value = 3}), "1 bounces", "2 bounces"}));
+              (Carried{Rule({.Type = Hit::LifeSteal, .Chance = 15, .Amount = 3}), "1 bounces", "2 bounces"}));
     Lift(whip);
     Lift(paddle);
     EXPECT_EQ(Shot(), Carried());
@@ -601,7 +643,7 @@ TEST_F(LinkedShotsInFlight, ABalloonBurstsWiderAndPushesHarderTheLargerItIs) {
         const auto push =
             std::ranges::find(shot.HitRules, Hit::ExplosionKnockbackOnFirstHit, &ProjectileHitRuleSpec::Type);
         ASSERT_NE(push, shot.HitRules.end());
-        EXPECT_FLOAT_EQ(push->SecondaryMagnitude, 4 * growth);
+        EXPECT_FLOAT_EQ(push->Strength, 4 * growth);
         // Behind the target, and out of the small burst's reach.
         const Ref<EnemyBase> bystander = DummyNear(*dummy, {2, -1});
         WaitForHit();

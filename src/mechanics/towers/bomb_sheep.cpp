@@ -37,19 +37,14 @@ private:
 
 BombSheepSnapshot BombSheepSnapshot::FromHitRule(const ProjectileHitRuleSpec& rule) {
     BombSheepSnapshot bomb;
-    bomb.Radius = std::max(0.0f, rule.Duration);
-    bomb.Damage = std::max(0, rule.Value);
-    bomb.DamagePercent = std::max(0.0f, rule.TickInterval);
-    bomb.InfectChance = Clamp(rule.SecondaryMagnitude, 0.0f, 100.0f);
-    bomb.DamageType = ResolveDamageType(rule.Requirement);
+    bomb.Radius = std::max(0.0f, rule.Radius);
+    bomb.Damage = std::max(0, rule.Damage);
+    bomb.DamagePercent = std::max(0.0f, rule.Percent);
+    bomb.InfectChance = Clamp(rule.InfectChance, 0.0f, 100.0f);
+    bomb.DamageType = rule.DamageType;
     bomb.sourceTower_ = rule.SourceTower;
     if (rule.SourceTower) bomb.sourceEntity_ = rule.SourceTower->CombatEntity();
     return bomb;
-}
-
-DamageType BombSheepSnapshot::ResolveDamageType(std::int32_t raw) {
-    const bool isKnown = raw >= 0 && raw <= static_cast<std::int32_t>(game::DamageType::Mana);
-    return isKnown ? static_cast<game::DamageType>(raw) : game::DamageType::Normal;
 }
 
 std::string BombSheepSnapshot::ResolveSheepSourceId(const TowerBase* tower, const std::string& fallback) {

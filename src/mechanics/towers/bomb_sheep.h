@@ -27,7 +27,6 @@ public:
     game::DamageType DamageType = game::DamageType::Normal;
 
     static BombSheepSnapshot FromHitRule(const ProjectileHitRuleSpec& rule);
-    static game::DamageType ResolveDamageType(std::int32_t raw);
     static std::string ResolveSheepSourceId(const TowerBase* tower, const std::string& fallback);
     // Null once the tower has left the fight.
     TowerBase* SourceTower() const;

@@ -264,8 +264,8 @@ void Service::AppendGuardProjectileRules(TowerBase* tower, ProjectileHitRuleWrit
     if (!binding || !binding->Config().Is(BloodboundSentry)) return;
     ProjectileHitRuleSpec rule;
     rule.Type = ProjectileHitRuleType::LifeSteal;
-    rule.Magnitude = kLifeStealPercent;
-    rule.Value = GetGuardLifestealStack(tower);
+    rule.Chance = kLifeStealPercent;
+    rule.Amount = GetGuardLifestealStack(tower);
     rule.SourceTower = tower;
     writer.Add(rule);
 }

@@ -30,10 +30,10 @@ protected:
 
     static void HitWithBomb(EnemyBase& enemy, float infectionChance) {
         ProjectileHitRuleSpec rule;
-        rule.Magnitude = 100;
-        rule.Value = 40;
-        rule.Duration = 2;
-        rule.SecondaryMagnitude = infectionChance;
+        rule.Chance = 100;
+        rule.Damage = 40;
+        rule.Radius = 2;
+        rule.InfectChance = infectionChance;
         rule.SourceTower = Dragon();
         Services().SheepTransformHits()->ApplyBombSheep(&enemy, rule);
     }

@@ -67,7 +67,7 @@ void SheepWeaponRuleService::Append(const AbilitySystemComponent& owner,
     if (!runtime_.IsActive() || !owner.IsOperational() || configuration == configurations_.end()) return;
     ProjectileHitRuleSpec rule;
     rule.Type = ProjectileHitRuleType::SheepTransform;
-    rule.Magnitude = configuration->second.transformChance;
+    rule.Chance = configuration->second.transformChance;
     rule.SourceTower = runtime_.Session().entityMap.TryGetTower(owner.Owner());
     if (rule.SourceTower) SheepProjectileRules::AppendOrMergeInto(writer, rule);
 }
@@ -82,7 +82,7 @@ void SheepTransformHitService::ApplySheep(EnemyBase* enemy, TowerBase* sourceTow
 }
 
 void SheepTransformHitService::ApplyBombSheep(EnemyBase* enemy, const ProjectileHitRuleSpec& rule) {
-    if (!CanHit(enemy, rule.Magnitude)) return;
+    if (!CanHit(enemy, rule.Chance)) return;
     const BombSheepSnapshot bomb = BombSheepSnapshot::FromHitRule(rule);
     if (SheepIdentity::IsActualSheep(enemy))
         runtime_.BombSheepRegistry()->Arm(enemy, bomb);

@@ -384,7 +384,7 @@ void Binding::AttachSteannRuntimeRules(BulletRuntimeSpawnCapture& capture,
     const std::int32_t percent = ResolveSteannPercent(bulletTemplate);
     if (percent < 1) return;
     capture.HitRules.push_back({.Type = ProjectileHitRuleType::CurrentHealthPercentDamage,
-                                .Magnitude = static_cast<float>(percent),
+                                .Percent = static_cast<float>(percent),
                                 .SourceTower = Tower});
     capture.RuntimeEffects.push_back(state_.spriteEffects.front());
 }

@@ -442,8 +442,8 @@ void TowerMechanicRuntimeService::ApplyVeskBeamFreezeAndGrowDamage(BulletRuntime
     else if (!dynamic_cast<const EnemyBoss*>(enemy))
         freezes.TryRefresh(enemy, tower, source, rule.Duration, frozen.MassFactor, applied);
 
-    if (!target || !target->HasFrozenStatus() || rule.Magnitude <= 0) return;
-    const float factor = 1 + rule.Magnitude * 0.01f;
+    if (!target || !target->HasFrozenStatus() || rule.Percent <= 0) return;
+    const float factor = 1 + rule.Percent * 0.01f;
     hit.damage = DamageIntMath::CeilMultiply(hit.damage, factor);
     bullet.Combat.Damage = DamageIntMath::CeilMultiply(bullet.Combat.Damage, factor);
 }

@@ -129,7 +129,8 @@ void Binding::TriggerWoundArea() {
     const float baseRadius = Config.wallMechanic.areaRadius + tagMagnitude_;
     const std::int32_t stacks = SaturatingAddPositive(Config.wallMechanic.areaStack, RoundedSecondaryTag());
     BulletInfo info = PrepareWallBulletInfo(0, DamageType::Normal);
-    AreaBulletSpawn area = PrepareWallArea(info, Explosion::ResolveRadius(Tower.Get(), &info, baseRadius));
+    AreaBulletSpawn area =
+        PrepareWallArea(info, Explosion::ResolveFinalRadius(Tower.Get(), &info, baseRadius));
     Services().ProjectileStatuses()->TryAppendProjectileWound(area.extraHitEffectSpecs, Tower.Get(),
                                                               OwnerObject.Get(), stacks);
     if (!BulletRuntimeSpawnUtility::SpawnAreaBullet(area)) ApplyWoundAreaDirect(area.scale, stacks);

@@ -133,8 +133,8 @@ void TowerModifierRuntimeService::AppendTemporaryLifeStealRule(TowerBase* tower,
                                                                ProjectileHitRuleWriter& writer) const {
     if (const std::int32_t stacks = GetTemporaryLifeStealStack(tower); stacks > 0)
         writer.Add({.Type = ProjectileHitRuleType::LifeSteal,
-                    .Magnitude = kLifeStealChancePercent,
-                    .Value = stacks,
+                    .Chance = kLifeStealChancePercent,
+                    .Amount = stacks,
                     .SourceTower = tower});
 }
 

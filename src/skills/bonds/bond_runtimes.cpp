@@ -278,7 +278,7 @@ void SkillBond_ThawVerdict::AppendNewHitRules(TowerBase* sourceTower,
     if (!chance) return;
     ProjectileHitRuleSpec& rule = rules.emplace_back();
     rule.Type = ProjectileHitRuleType::ExecuteOnFrozenByChance;
-    rule.Magnitude = *chance;
+    rule.Chance = *chance;
 }
 
 }  // namespace game

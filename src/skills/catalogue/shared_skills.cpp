@@ -51,7 +51,7 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
     std::vector<Ref<EnemyBase>> explosionTargets;
     if (SpawnManager* spawns = SpawnManager::TryGetExisting())
         spawns->GetEnemiesInRange(UnitStandPoint::Monster, center,
-                                  Explosion::ResolveRadius(nullptr, nullptr, radius), explosionTargets);
+                                  Explosion::ResolveFinalRadius(nullptr, nullptr, radius), explosionTargets);
     std::int32_t kills = 0;
     for (const Ref<EnemyBase>& enemy : explosionTargets) {
         if (!enemy || enemy->IsDead()) continue;
@@ -61,7 +61,7 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
         hit.dir = (hit.hitPosition - center).XY().Normalized();
         if (HostDamageCommit::BeforeDamage(enemy.Get(), hit) &&
             HostDamageCommit::CommitDamage(enemy.Get(), hit).Killed)
-            Explosion::ReportKill(nullptr, enemy.Get(), ++kills);
+            Explosion::NotifyExplosionKill(nullptr, enemy.Get(), ++kills);
     }
     PlayBounce();
 }

@@ -167,7 +167,7 @@ private:
         blast.info = &shot;
         blast.sourceObject = PlayerObject();
         blast.position = target;
-        blast.scale = Explosion::ResolveRadius(nullptr, &shot, ExplosionRadius);
+        blast.scale = Explosion::ResolveFinalRadius(nullptr, &shot, ExplosionRadius);
         blast.isExplosion = true;
         blast.lifeSpan = ExplosionLifeSpan;
         blast.tickInterval = ExplosionTickInterval;
@@ -290,7 +290,7 @@ void Skill_GravityGrenade::Implode(Vector3 center, const DamageInfo& blow) {
         hit.targetObj = &enemy->Object();
         if (isPulled) hit.dir = -inward.Normalized();
         if (enemy->TakeCombatDamageWithResult(hit).Killed)
-            Explosion::ReportKill(blow.sourceTower.Get(), enemy.Get(), ++kills);
+            Explosion::NotifyExplosionKill(blow.sourceTower.Get(), enemy.Get(), ++kills);
         if (isPulled && enemy && !enemy->IsDead() && enemy->MovementController())
             enemy->MovementController()->ApplyPush(inward.Normalized(), inward.Length() / pullDuration,
                                                    pullDuration);

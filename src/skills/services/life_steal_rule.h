@@ -7,10 +7,10 @@ namespace game {
 // The rule by which the shots of a tower heal it, as skills and food give it.
 inline ProjectileHitRuleSpec MakeSkillLifeStealRule(Ref<TowerBase> tower, std::int32_t stacks) {
     return {.Type = ProjectileHitRuleType::LifeSteal,
-            .Magnitude = 15,
-            .Value = stacks,
-            .SourceTower = std::move(tower),
-            .SecondaryMagnitude = 1};
+            .Chance = 15,
+            .Factor = 1,
+            .Amount = stacks,
+            .SourceTower = std::move(tower)};
 }
 
 }  // namespace game

@@ -22,7 +22,7 @@ struct PassiveSkillProjectileService::Registration {
         for (const auto& [source, provider] : Providers) {
             if (provider.ExecuteChance > 0)
                 HitRules.push_back({.Type = ProjectileHitRuleType::LuckyBallExecuteByChance,
-                                    .Magnitude = provider.ExecuteChance,
+                                    .Chance = provider.ExecuteChance,
                                     .SourceTower = Tower});
             if (provider.PoisonStacks > 0 && provider.PoisonChance > 0)
                 PoisonConfigs.push_back({provider.PoisonChance, provider.PoisonStacks});

@@ -57,25 +57,25 @@ TEST(SheepProjectileRules, OneRuleOfEachKindIsLeft) {
     enum class Kind { LifeSteal, SheepTransform, DamageOnSheep };
     struct Rule {
         Kind Type;
-        float Magnitude = 0;
+        float Chance = 0, Factor = 0;
         int SourceTower = 0;
         int value = 0;
     };
     std::vector<Rule> rules;
     const auto add = [&](Rule rule) { SheepProjectileRules::AppendOrMerge(rules, rule); };
-    add({Kind::DamageOnSheep, 1.5f, 0, 9});
-    add({Kind::SheepTransform, 60, 4});
-    add({Kind::DamageOnSheep, 1.2f, 3});
-    add({Kind::SheepTransform, 70, 5});
+    add({Kind::DamageOnSheep, 0, 1.5f, 0, 9});
+    add({Kind::SheepTransform, 60, 0, 4});
+    add({Kind::DamageOnSheep, 0, 1.2f, 3});
+    add({Kind::SheepTransform, 70, 0, 5});
     add({Kind::LifeSteal, 1});
     add({Kind::LifeSteal, 2});
     ASSERT_EQ(rules.size(), 3u);
-    EXPECT_FLOAT_EQ(rules[0].Magnitude, 1.7f);
+    EXPECT_FLOAT_EQ(rules[0].Factor, 1.7f);
     EXPECT_EQ(rules[0].SourceTower, 3);
     EXPECT_EQ(rules[0].value, 0);
-    EXPECT_EQ(rules[1].Magnitude, 100);
+    EXPECT_EQ(rules[1].Chance, 100);
     EXPECT_EQ(rules[1].SourceTower, 4);
-    EXPECT_EQ(rules[2].Magnitude, 1);
+    EXPECT_EQ(rules[2].Chance, 1);
 }
 
 TEST(SpikeContributions, FollowTheArmor) {

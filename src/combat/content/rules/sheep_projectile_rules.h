@@ -7,19 +7,21 @@ namespace game {
 
 // Several sources of sheep on one shot become one rule each of chance and of damage.
 //
-// `Rule` is a bullet's hit rule: a `Type` with the members SheepTransform and DamageOnSheep, a `Magnitude`
-// and a `SourceTower`. All else of a merged rule is as in a new one.
+// `Rule` is a bullet's hit rule: a `Type` with the members SheepTransform and DamageOnSheep, the `Chance` of
+// the one, the `Factor` of the other, and a `SourceTower`. All else of a merged rule is as in a new one.
 struct SheepProjectileRules {
     template <class Rule>
     static Rule Merge(const Rule& current, const Rule& candidate) {
         using Kind = decltype(current.Type);
         const bool isDamage = current.Type == Kind::DamageOnSheep;
         if (!isDamage && current.Type != Kind::SheepTransform) return current;
-        const float sum = current.Magnitude + candidate.Magnitude;
         Rule merged{};
         merged.Type = current.Type;
-        // Damage is a factor, so that 1.5 and 1.2 are 1.7 together; the chance is in percent.
-        merged.Magnitude = isDamage ? std::max(1.0f, sum - 1) : std::min(100.0f, sum);
+        // As factors, 1.5 and 1.2 are 1.7 together.
+        if (isDamage)
+            merged.Factor = std::max(1.0f, current.Factor + candidate.Factor - 1);
+        else
+            merged.Chance = std::min(100.0f, current.Chance + candidate.Chance);
         merged.SourceTower = current.SourceTower ? current.SourceTower : candidate.SourceTower;
         return merged;
     }
