@@ -209,6 +209,8 @@ void ShopController::EnsureTowerAndFill(std::size_t firstSlot) {
     }
 }
 
+// Among what was dealt anew. A locked offer doesn't push its double out: whoever keeps one may want the
+// other, since two of a kind often combine.
 void ShopController::ResolveShopDuplicates() {
     OrderedSet<std::string> seen;
     std::vector<ShopSlot*> duplicates;

@@ -167,6 +167,20 @@ TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
     EXPECT_EQ(locked, ShopSlotAt(1).ShopItem());
 }
 
+TEST_F(Shop, TheDoubleOfALockedOfferMayBeOfferedButOnlyOnce) {
+    Open();
+    StockShop(*this, {"T_Pistol"});
+    ShopSlotAt(0).LockItem();
+    std::ptrdiff_t most = 0;
+    for (int fill = 0; fill < 200; ++fill) {
+        Store().RefreshAllShopItems();
+        most = std::max(most, std::ranges::count_if(Store().Slots(), [](const auto& slot) {
+                            return slot->ShopItem() && slot->ShopItem()->ID() == "T_Pistol";
+                        }));
+    }
+    EXPECT_EQ(most, 2);
+}
+
 TEST_F(Shop, ALockedOfferIsStillThereWhenTheRunIsContinued) {
     Open();
     GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
