@@ -1,5 +1,3 @@
-#include "combat/session/combat_host_services.h"
-#include "combat/statuses/spike_target_registry.h"
 #include "core/events/events_manager.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
@@ -20,11 +18,11 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
-#include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/weight/weight_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
+#include "testing/board_numbers.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
@@ -82,25 +80,11 @@ Stock TakeStock() {
     return stock;
 }
 
-// All that links, coatings and weight make of the unit on each cell.
-std::map<std::string, std::string> DescribeBoard() {
-    std::map<std::string, std::string> board;
-    for (FieldItem* unit : FieldUnits()) {
-        const SceneObject* object = &unit->Object();
-        std::string text =
-            Format("{0}: {1} links, {2} shot rules, weight {3:0.##}, {4} tags", unit->ContentId(),
-                   unit->links.Count(), unit->Services()->LinkedProjectiles()->ProvidersOf(object).size(),
-                   WeightManager::GetWeight(object), unit->Tags().size());
-        if (std::int32_t stacks = 0, damage = 0;
-            SpikeHostQuery::TryGetState(object, stacks, damage) && stacks > 0)
-            text += Format(", {0} spikes", stacks);
-        for (auto property = EUnitProperty::Hp; property <= EUnitProperty::MoveSpeed;
-             property = static_cast<EUnitProperty>(static_cast<int>(property) + 1))
-            if (property != EUnitProperty::Hp && unit->UnitState()->Definition().SupportsProperty(property))
-                text += Format(", {0:0.##}", unit->ReadPropertyValue(property));
-        const Vector2Int cell = CellsHeldBy(*unit->gridUnit).at(0);
-        board[Format("{0},{1}", cell.x, cell.y)] = text;
-    }
+// What links, coatings and weight make of the units. New ones have neither scratches nor a history.
+BoardNumbers DescribeBoard() {
+    BoardNumbers board = ReadBoardNumbers();
+    for (auto& [unit, numbers] : board)
+        for (const char* own : {"health", "armor", "mana", "price"}) numbers.erase(own);
     return board;
 }
 
@@ -205,7 +189,7 @@ protected:
                 unit.Get<FieldItem>().Coatings()->ApplyCoating(&unit, placed.coating, false);
         }
         Step(3);
-        EXPECT_EQ(played, DescribeBoard());
+        EXPECT_EQ(DescribeDifferences(played, DescribeBoard()), "");
     }
 
     std::set<std::string> happened;
