@@ -18,6 +18,7 @@ void CoinStorageTower::RegistEvents() {
 }
 
 void CoinStorageTower::PayCoins(std::int32_t round, std::int32_t /*maxRound*/) {
+    if (IsMortgaged()) return;
     // A continued run announces its round again, and more than once. It has paid for that round, unless it
     // was saved on the very threshold of the shop, where the round's own coins are still due too.
     if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene()) {

@@ -65,7 +65,7 @@ void GuardLaserNetworkService::Dispose() {
 
 bool GuardLaserNetworkService::IsValidGuardLaserSource(const TowerBase* tower) {
     return GuardTowerRules::IsGuardFamilyTower(tower) && tower->Object().IsActive() && !tower->IsDead() &&
-           tower->UnitState();
+           !tower->IsMortgaged() && tower->UnitState();
 }
 
 std::optional<Vector2> GuardLaserNetworkService::TryGetClosestPointOnSegment(Vector2 point, Vector2 start,

@@ -181,7 +181,7 @@ GuardPhantomService::GuardPhantomService(GuardPhantomRegistry& registry, const S
 GuardPhantomService::~GuardPhantomService() = default;
 
 bool GuardPhantomService::IsActive() const {
-    return tower_ && !tower_->IsDead();
+    return tower_ && !tower_->IsDead() && !tower_->IsMortgaged();
 }
 
 void GuardPhantomService::Start(TowerBase* tower) {

@@ -40,7 +40,7 @@ GuardRuntimeBinding::GuardRuntimeBinding(GuardRuntimeService& runtime,
       contributions_(config_->Tower->AttributeContributions()) {}
 
 bool GuardRuntimeBinding::IsActive() const {
-    return !disposed_ && config_->Tower && !config_->Tower->IsDead();
+    return !disposed_ && config_->Tower && !config_->Tower->IsDead() && !config_->Tower->IsMortgaged();
 }
 
 void GuardRuntimeBinding::Start() {

@@ -26,7 +26,7 @@ constexpr std::int32_t kMostSingleRolls = 1024;
 // ---- overheal
 
 void Binding::OnOverheal(std::int32_t amount) {
-    if (!IsAlive()) return;
+    if (!IsWorking()) return;
     if (IsOverhealRageKind()) return GrantOverhealRage(amount);
     if (Is(Kind::OverhealWeight)) return GrantOverhealWeight(amount);
     // A blood wall passes on only what is left of its own timed heal, so two of them don't heal each other
@@ -103,7 +103,7 @@ void Binding::GrantOverhealRage(std::int32_t amount) {
     if (Is(Kind::BloodLaserRage)) RefreshBloodLaserBouncePresentation();
     if (Is(Kind::CrimsonVineRage))
         ForEachAdjacent([&](FieldItem& item) {
-            if (HasItemTag(item, EItemTag::Nature)) grant(dynamic_cast<TowerBase*>(&item));
+            if (item.HasTag(EItemTag::Nature)) grant(dynamic_cast<TowerBase*>(&item));
         });
 }
 
@@ -127,6 +127,7 @@ void Binding::GrantOverhealWeight(std::int32_t amount) {
 // ---- kills
 
 void Binding::HandleEnemyKilled(EnemyBase* enemy) {
+    if (!IsWorking()) return;
     if (Is(Kind::BloodlettingLifesteal)) return GrantBloodlettingLifeSteal(enemy);
     if (Config.killArmor < 1) return;
     Random& random = Random::Shared();
@@ -151,7 +152,7 @@ void Binding::GrantBloodlettingLifeSteal(const EnemyBase* enemy) {
     };
     grant(Tower.Get());
     ForEachAdjacent([&](FieldItem& item) {
-        if (HasItemTag(item, EItemTag::Blood)) grant(dynamic_cast<TowerBase*>(&item));
+        if (item.HasTag(EItemTag::Blood)) grant(dynamic_cast<TowerBase*>(&item));
     });
 }
 

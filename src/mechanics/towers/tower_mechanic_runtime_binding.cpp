@@ -172,6 +172,9 @@ void Binding::RefreshLinkDependentBonuses() {
     RefreshWeightAttackBonus();
     RefreshNeighborSellAttackBonus();
     if (Is(Kind::SpikeSiphoner)) RefreshTowerSpike();
+    // The links tell whether the tower is pledged.
+    RefreshGoldenWallVirtualCoin();
+    if (state_.fissionRelay) state_.fissionRelay->SetEnabled(IsWorking());
 }
 
 void Binding::HandleCombatStart() {

@@ -73,10 +73,8 @@ public:
         return Is(Kind::AegisGuard, Kind::AegisBulwark, Kind::FrostAegis, Kind::HeavyAegisGun);
     }
     bool IsAlive() const { return !disposed_ && Tower && !Tower->IsDead(); }
-    // An all-powerful item has every tag.
-    static bool HasItemTag(const FieldItem& item, EItemTag tag) {
-        return item.HasTag(tag) || item.HasTag(EItemTag::AllPowerful);
-    }
+    // A pledged tower keeps its numbers, but does nothing.
+    bool IsWorking() const { return IsAlive() && !Tower->IsMortgaged(); }
 
     float TagMagnitude() const { return tagMagnitude_; }
     float BonusOf(Source source) const;

@@ -71,7 +71,7 @@ void Binding::ActivateWallMechanic() {
 
 // Only a blood wall in a fight has anything to do each frame.
 void Binding::Tick(float deltaSeconds) {
-    if (!state_.combatActive || !IsAlive() || !Tower->gridUnit) return;
+    if (!state_.combatActive || !IsWorking() || !Tower->gridUnit) return;
     if (Tower->IsBasement() && !WeaponSkill_ArtificialHeart::CanTreatBasement()) return;
     const WallMechanicConfiguration& wall = Config.wallMechanic;
     state_.wallHealTimer += deltaSeconds;
@@ -86,13 +86,13 @@ void Binding::Tick(float deltaSeconds) {
 }
 
 void Binding::HandleAnyEnemyDead(EnemyBase* enemy) {
-    if (!Config.wallMechanic.gainArmorOnWoundedEnemyDeath) return;
+    if (!Config.wallMechanic.gainArmorOnWoundedEnemyDeath || !IsWorking()) return;
     if (const std::int32_t wounds = Services().Wounds()->GetWoundStack(enemy); wounds > 0)
         Tower->AddArmor(wounds);
 }
 
 void Binding::OnTowerHurt(const DamageInfo& hit) {
-    if (!IsAlive()) return;
+    if (!IsWorking()) return;
     if (Is(Kind::GoldenWall)) return TryDropGoldenWallCoin();
     if (IsWall(WallMechanicKind::Blood)) return TriggerWoundArea();
     if (IsWallCoolingDown()) return;
@@ -256,13 +256,13 @@ Vector3 Binding::ResolveLavaSpawnPosition(Vector3 center, std::int32_t spawnInde
 
 void Binding::RegisterOwnedLavaSpawned() {
     const WallMechanicConfiguration& wall = Config.wallMechanic;
-    if (!IsAlive() || wall.lavaPerArmorGain < 1 || wall.armorGainPerStep < 1) return;
+    if (!IsWorking() || wall.lavaPerArmorGain < 1 || wall.armorGainPerStep < 1) return;
     if (CombatRuntimeUtility::ConsumeThreshold(state_.spawnedLavaCounter, 1, wall.lavaPerArmorGain) > 0)
         Tower->AddArmor(wall.armorGainPerStep);
 }
 
 void Binding::OnEnemyFrozenBySource(const EnemyBase* enemy, SceneObject* source) {
-    if (!enemy || !IsAlive()) return;
+    if (!enemy || !IsWorking()) return;
     if (IsWall(WallMechanicKind::Ice)) {
         if (IsSelfOrAdjacentSource(source)) Tower->AddArmor(Config.wallMechanic.armorOnNearbyFreeze);
     } else if (source == OwnerObject.Get()) {
@@ -288,8 +288,9 @@ void Binding::ActivateGoldenWall() {
 void Binding::RefreshGoldenWallVirtualCoin() {
     if (!Is(Kind::GoldenWall) || !IsAlive() || Config.armorUnitAsCoin < 1) return;
     const std::int32_t perUnit = SaturatingAddPositive(Config.virtualCoinPerArmorUnit, RoundedSecondaryTag());
-    GameplayRuntimeUtility::UpdateVirtualCoin(state_.registeredVirtualCoin, state_.virtualCoinSourceKey,
-                                              PerStep(Armor(), Config.armorUnitAsCoin, perUnit), OwnerId);
+    GameplayRuntimeUtility::UpdateVirtualCoin(
+        state_.registeredVirtualCoin, state_.virtualCoinSourceKey,
+        IsWorking() ? PerStep(Armor(), Config.armorUnitAsCoin, perUnit) : 0, OwnerId);
 }
 
 void Binding::GrantGoldenWallCombatStartArmor() {
@@ -327,7 +328,7 @@ void Binding::RefreshFissionWallDamage() {
 }
 
 void Binding::OnFissionSplit() {
-    if (IsAlive() && Random::Shared().Chance(Config.splitArmorGainChancePercent * (tagMagnitude_ + 1)))
+    if (IsWorking() && Random::Shared().Chance(Config.splitArmorGainChancePercent * (tagMagnitude_ + 1)))
         Tower->AddArmor(1);
 }
 

@@ -16,6 +16,11 @@
 #include "engine/base/numbers.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_effect_manager.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
+#include "field/bullets/bullet_template_asset.h"
+#include "field/bullets/bullet_world.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/bullets/explosion.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -37,6 +42,7 @@ namespace {
 // Saved with a trap that grows.
 constexpr std::string_view kDestructionsKey = "Tower.Trap.Destructions",
                            kWearStepsKey = "Tower.Trap.WearSteps";
+constexpr const char* kStrikeTemplate = "SO/BulletRuntime/Templates/Projectile/TrapStrike_RuntimeTemplate";
 constexpr std::string_view kBerserkMine = "T_BerserkMine";
 constexpr std::string_view kChainTerminator = "T_ChainTerminator";
 constexpr std::string_view kMartyrSpikes = "T_MartyrSpikes";
@@ -105,24 +111,24 @@ public:
 
     // A strike by destruction needs no touch, and costs nothing.
     void Trigger(bool byDestruction) {
-        if (!body_ || !Tower || !Tower->UnitState()) return;
+        if (!body_ || !Tower || !Tower->UnitState() || Tower->IsMortgaged()) return;
         const float durability = Durability() + kDurabilityTolerance;
         if (!byDestruction && (!IsAlive() || durability < rule_.minimum)) return;
         std::vector<Ref<EnemyBase>> targets = CollectTouchTargets();
         if (!byDestruction && targets.empty()) return;
-        const float range = Tower->ReadPropertyValue(EUnitProperty::AttackRange);
-        const float blast = range > 0 ? range : rule_.radius;
-        // Whoever steps on it is struck too: a gene may give long spikes a range shorter than they are.
-        if (blast > 0) AddBlastTargets(targets, blast);
-
         const bool isWorn =
             rule_.lowThreshold > 0 && Durability() - kDurabilityTolerance <= rule_.lowThreshold;
-        const std::int32_t damage =
-            DamageIntMath::RoundToDamageInt(rule_.multiplier * (isWorn ? rule_.lowMultiplier : 1) *
-                                            Tower->ReadPropertyValue(EUnitProperty::Atk));
-        if (targets.empty() || damage < 1) return;
-        if (IsMine(Id())) ShowBlast(blast);
-        Strike(targets, damage);
+        const float range = Tower->ReadPropertyValue(EUnitProperty::AttackRange);
+        Explosion blast{
+            .radius = range > 0 ? range : rule_.radius,
+            .damage = DamageIntMath::RoundToDamageInt(rule_.multiplier * (isWorn ? rule_.lowMultiplier : 1) *
+                                                      Tower->ReadPropertyValue(EUnitProperty::Atk))};
+        if (IsMine(Id())) blast = Explosion::Make(Tower.Get(), nullptr, blast.radius, blast.damage);
+        // Whoever steps on it is struck too: a gene may give long spikes a range shorter than they are.
+        if (blast.radius > 0) AddBlastTargets(targets, blast.radius);
+        if (targets.empty() || blast.damage < 1) return;
+        if (IsMine(Id())) ShowBlast(blast.radius);
+        Strike(targets, blast);
 
         if (!IsAlive() || !Tower->UnitState()) return;
         const float speed = Tower->ReadPropertyValue(EUnitProperty::AttackSpeed);
@@ -190,27 +196,47 @@ private:
         Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Level_Item_Destroy);
     }
 
-    // The request is read first: any hit may take the tower away.
-    void Strike(const std::vector<Ref<EnemyBase>>& targets, std::int32_t damage) const {
-        GameplayDamageRequest request;
-        request.source = Entity;
-        request.baseDamage = static_cast<float>(damage);
-        request.criticalChance = Tower->ReadPropertyValue(EUnitProperty::CriHitRate);
-        request.criticalMultiplier = Tower->ReadPropertyValue(EUnitProperty::CriHitDamage);
-        request.damageTypeId = static_cast<std::int32_t>(Tower->GetResolvedBulletDamageType());
-        request.sourceId = Id();
-        request.sourceType = GameplayDamageSourceType::Ability;
-        const Vector2 center = Tower->Transform().Position().XY();
-        Tower->CallOnTowerAttack();
-        for (const Ref<EnemyBase>& enemy : targets) {
-            const AbilitySystemComponent* system =
-                enemy && !enemy->IsDead() ? session_.EnsureEnemy(enemy.Get()) : nullptr;
-            if (!system) continue;
-            request.target = system->Owner();
-            request.hitPosition = enemy->Transform().Position();
-            request.direction = (request.hitPosition.XY() - center).Normalized();
-            session_.world.SubmitDamage(request);
+    // A strike is a shot that doesn't fly: it carries all that is linked to the trap, hits each target once
+    // and is gone.
+    void Strike(const std::vector<Ref<EnemyBase>>& targets, const Explosion& blast) const {
+        BulletWorldDriver* driver = BulletWorldDriver::Instance();
+        if (!driver) return;
+        const Ref<BulletTemplateAsset> kind = Load<BulletTemplateAsset>(kStrikeTemplate);
+        BulletInfo info = Tower->GetBulletInfo();
+        info.damage = blast.damage;
+        info.speed = 0;
+        info.PenetrationNum = -1;
+        info.isChaseTarget = false;
+        if (blast.isCritical) {
+            info.CriHitRate = 100;
+            info.CriHitDamage = 1;
         }
+        BulletRuntimeSpawnCapture capture;
+        BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, Tower.Get(), &Tower->Object(), kind.Get(), true,
+                                                   capture);
+        BulletSpawnRequest request = capture.ToRequest(kind.Get());
+        request.SourceTower = Tower.Get();
+        request.SourceObject = &Tower->Object();
+        request.SpawnPosition = Tower->Transform().Position().XY();
+        request.PreserveZeroDirection = true;
+        if (IsMine(Id())) request.AdditionalFlags = BulletFlags::Explosion;
+        const BulletHandle strike = driver->InternalSpawn(request);
+        Tower->CallOnTowerAttack();
+
+        BulletWorld& bullets = *driver->Bullets();
+        bullets.RunHitBatch([&] {
+            for (const Ref<EnemyBase>& enemy : targets) {
+                LightCollider2D* body =
+                    enemy && !enemy->IsDead() ? enemy->Object().TryGetBelow<LightCollider2D>() : nullptr;
+                if (body && strike)
+                    bullets.ResolveHit({.Bullet = strike.Get(),
+                                        .TargetCollider = body,
+                                        .TargetInstanceId = body->InstanceId(),
+                                        .ContactPoint = enemy->Transform().Position().XY(),
+                                        .HasContactPoint = true});
+            }
+        });
+        bullets.RequestEnd(strike.Get());
     }
 
     void PayForStrike() const {
@@ -231,7 +257,7 @@ private:
         // Whoever hears of a changed attack may take the trap away.
         const auto self = shared_from_this();
         ClearEffects();
-        if (!IsAlive()) return;
+        if (!IsAlive() || Tower->IsMortgaged()) return;
         AddEffect(Tower.Get(), EUnitProperty::Atk, EPropertyBonusType::AddValue, rule_.fixedAttack,
                   "FixedAttack");
         const std::int32_t mechanical = TrapAdjacencyUtility::CountAdjacentMechanicalItems(Tower.Get());
