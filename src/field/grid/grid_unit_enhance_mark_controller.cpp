@@ -2,8 +2,10 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "combat/content/rules/link_effect_targets.h"
+#include "combat/content/towers/tower_mechanism_definition.h"
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/statuses/status_runtime_service.h"
+#include "core/vocabulary/item_family.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/storage_box_grid_unit.h"
 #include "engine/base/holds.h"
@@ -15,6 +17,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
 
@@ -86,6 +89,22 @@ bool IsMechanicalItem(const MarkedUnit& target) {
 bool IsGuardTower(const MarkedUnit& target) {
     return GuardTowerRules::IsGuardFamilyTowerId(target.id);
 }
+// Spikes strike what steps on them, and nothing makes none larger.
+bool HasRange(const MarkedUnit& target) {
+    return target.tower && target.tower->AttackRange > 0;
+}
+// Nobody attacks a trap, so thorns do nothing on it.
+bool IsNoTrap(const MarkedUnit& target) {
+    return !target.tower ||
+           std::ranges::count(target.tower->MechanismExplanationTypes, MechanismExplanationType::Trap) == 0;
+}
+// Most guns don't care what their neighbours weigh.
+bool CountsWeight(const MarkedUnit& target) {
+    TowerMechanismDefinition mechanism;
+    return target.tower &&
+           TowerMechanismDefinition::TryParse(target.id, target.tower->MechParams, mechanism) &&
+           mechanism.towerMechanic && mechanism.towerMechanic->kind == TowerMechanicKind::AttackByWeight;
+}
 bool IsSafeTarget(const MarkedUnit& target) {
     return target.id == "P_Safe" || target.id == "P_ClassifiedSafe";
 }
@@ -120,6 +139,24 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_GlacialCup", .lights = IsGuardTower},
     {.id = "P_SuctionCup", .lights = IsGuardTower},
     {.id = "P_MechaNest", .lights = IsGuardTower},
+    {.id = "P_ManaNest", .lights = IsGuardTower},
+    {.id = "P_BlackHoleDriver", .lights = CountsWeight},
+    {.id = "P_BloodleadIngot", .lights = CountsWeight},
+    {.id = "P_GoldenWeight", .lights = CountsWeight},
+    {.id = "P_HeavyWeight", .lights = CountsWeight},
+    {.id = "P_KiloweightLens", .lights = CountsWeight},
+    {.id = "P_LeadManaOrb", .lights = CountsWeight},
+    {.id = "P_Weight", .lights = CountsWeight},
+    {.id = "P_YggdrasilSeed", .lights = CountsWeight},
+    {.id = "P_CorrosiveSpike", .lights = IsNoTrap},
+    {.id = "P_CrystalSpike", .lights = IsNoTrap},
+    {.id = "P_GlitchyThorn", .lights = IsNoTrap},
+    {.id = "P_GoldenThorn", .lights = IsNoTrap},
+    {.id = "P_IronThorn", .lights = IsNoTrap},
+    {.id = "P_SpearHead", .lights = IsNoTrap},
+    {.id = "P_ThornNest", .lights = IsNoTrap},
+    {.id = "P_Scope", .lights = HasRange},
+    {.id = "P_Spring", .lights = HasRange},
     {.id = "P_SafeKey", .lights = IsSafeTarget},
     {.id = "P_LuckyKey", .lights = IsSafeTarget},
     {.id = "P_WateringCan", .lights = IsTowerLikeUnit},
@@ -153,9 +190,7 @@ std::span<const Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rul
 }
 
 bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemTag> targetTags) {
-    return !targetTags.empty() && std::ranges::any_of(sourceTags, [&](EItemTag tag) {
-        return tag == EItemTag::AllPowerful || Holds(targetTags, tag);
-    });
+    return std::ranges::any_of(targetTags, [&](EItemTag tag) { return IsOfFamily(sourceTags, tag); });
 }
 
 // Marks lie only where a unit could stand.
@@ -246,7 +281,9 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
 bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const GridUnit& targetUnit,
                                             EnhanceMarkVisualKind kind) {
     const MarkedUnit source(sourceUnit), target(targetUnit);
-    if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record())) return false;
+    if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record()) ||
+        (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())))
+        return false;
     if (const auto isLit = TryCheckSpecialEnhanceMarkActive(source, target)) return *isLit;
     return kind == EnhanceMarkVisualKind::Prop ||
            HasMatchingTag(target.ResolveLinkTags(), ResolveTowerAffectedTags(sourceUnit));

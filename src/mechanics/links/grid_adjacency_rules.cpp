@@ -177,15 +177,17 @@ EntityDataSO* LinkEffectReach::GetData(const SceneObject* object) {
 }
 
 bool LinkEffectReach::CanApply(const SceneObject* source, const SceneObject* target) {
-    if (!LinkEffectTargetRules::CanApply(GetData(source), GetData(target))) return false;
-    // Old bones beside a gun cut it off from all genes. The princess's gun merely passes them: it counts as
-    // standing in the dragon's place, which they never cut off.
-    const auto* tower = target->TryGet<TowerBase>();
-    const bool isGeneOnGun = tower && !tower->IsBasement() && !tower->IsWall() &&
-                             source->TryGet<GeneBase>() &&
-                             !PocketDimensionAdjacency::IsPrincessWeapon(target);
-    return !isGeneOnGun || !MayTouchAnObstacle(tower->gridUnit.Get()) ||
-           !BiomeObstacleBehaviour::HasAdjacentObstacle(tower->gridUnit.Get(), "O_Remains");
+    return LinkEffectTargetRules::CanApply(GetData(source), GetData(target)) &&
+           !(source->TryGet<GeneBase>() && IsCutOffFromGenes(target));
+}
+
+// The princess's gun merely passes the bones: it counts as standing in the dragon's place, which they never
+// cut off.
+bool LinkEffectReach::IsCutOffFromGenes(const SceneObject* target) {
+    const auto* tower = target ? target->TryGet<TowerBase>() : nullptr;
+    return tower && !tower->IsBasement() && !tower->IsWall() &&
+           !PocketDimensionAdjacency::IsPrincessWeapon(target) && MayTouchAnObstacle(tower->gridUnit.Get()) &&
+           BiomeObstacleBehaviour::HasAdjacentObstacle(tower->gridUnit.Get(), "O_Remains");
 }
 
 }  // namespace game

@@ -53,6 +53,8 @@ struct LinkEffectReach {
     // The record of the object's tower or gene; null for anything else.
     static EntityDataSO* GetData(const SceneObject* object);
     static bool CanApply(const SceneObject* source, const SceneObject* target);
+    // Beside old bones no gene reaches a gun.
+    static bool IsCutOffFromGenes(const SceneObject* target);
 };
 
 }  // namespace game

@@ -1,0 +1,220 @@
+// A star beside the unit under the pointer is lit exactly where the neighbour gains.
+
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_cells_group.h"
+#include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_enhance_mark_controller.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/attribute_runtime_service.h"
+#include "mechanics/links/link_manager.h"
+#include "mechanics/towers/tower_tag_runtime_service.h"
+#include "testing/family_trial.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_profile.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+class Stars : public PlayFixture {
+protected:
+    // Points at the unit, as a player does.
+    bool IsLit(const GridUnit& unit, const GridUnit& neighbour) {
+        const auto& marks = *GridUnitPlaceHolder::Instance()->enhanceMarkController;
+        MoveTo(Aim::OnScreen({2, 2}));
+        MoveTo(Aim::InWorld(unit.CellsGroup()->GetValidWorldPos()));
+        Step(2);
+        return std::ranges::any_of(CellsHeldBy(neighbour), [&](Vector2Int cell) {
+            const SceneObject* mark = TryFind(Format("EnhanceMark_{0}_{1}", cell.x, cell.y));
+            const auto* renderer = mark ? mark->TryGet<SpriteRenderer>() : nullptr;
+            return renderer && renderer->IsEnabled() &&
+                   (renderer->Sprite() == marks.propEnhanceSprite.Get() ||
+                    renderer->Sprite() == marks.synergyEnhanceSprite.Get());
+        });
+    }
+    void Remove(GridUnit& unit) {
+        unit.Destroy();
+        Step();
+        LinkManager::Instance()->UpdateLinks();
+        Step();
+    }
+    GridUnit& PutLinked(const std::string& id, Vector2Int cell) {
+        GridUnit& unit = PutUnit(*this, id, cell);
+        LinkManager::Instance()->UpdateLinks();
+        Step();
+        return unit;
+    }
+    static std::vector<std::string> CharmsForTheBoard() {
+        std::vector<std::string> charms = MembersOf(Family::Charms);
+        std::erase_if(charms, [](const std::string& id) {
+            return id == "P_HandGrenade" || (id.ends_with("Coating") && id != "P_SmoothCoating");
+        });
+        return charms;
+    }
+
+    // How many neighbours the tower's tag effect counts.
+    static std::int32_t Counted(const TowerBase& tower) {
+        const auto stacks = tower.TowerTags()->TryGetStackState(&tower.Object());
+        return stacks ? stacks->PrimaryStack + stacks->SecondaryStack : 0;
+    }
+    // The first charm of one cell that has a tag which the tower heeds, or that has none.
+    static std::string CharmFor(const TowerBase& tower, bool isHeeded) {
+        for (const std::string& id : CharmsForTheBoard()) {
+            const GeneDataSO& record = *GameBlackBoard::Instance()->GetGeneData(id);
+            const bool matches = std::ranges::any_of(record.Tags, [&](EItemTag tag) {
+                return std::ranges::count(tower.Tags_BeAffected, tag) > 0;
+            });
+            if (record.Shape == GridCellsShape::s1x1 && matches == isHeeded) return id;
+        }
+        return {};
+    }
+
+    // What a trap does in some seconds to three enemies in its reach.
+    std::int64_t DamageOf(const std::string& trap, const std::string& charm) {
+        StartOnOpenBoard(*this);
+        const TowerBase& tower = PutTower(*this, trap, {6, 4});
+        if (!charm.empty()) PutLinked(charm, {6, 5});
+        StartQuietFight(*this);
+        CeaseFire(*this);
+        std::vector<EnemyBase*> enemies;
+        for (const Vector2 offset : {Vector2{0.3f, -0.1f}, Vector2{0.4f, -0.3f}, Vector2{-0.2f, -0.2f}})
+            enemies.push_back(&PutDummy(*this, tower.Transform().Position().XY() + offset));
+        std::int64_t damage = 0;
+        for (const EnemyBase* enemy : enemies) damage += enemy->Health();
+        Run(3);
+        for (const EnemyBase* enemy : enemies) damage -= enemy->Health();
+        return damage;
+    }
+};
+
+TEST_F(Stars, OfATowerAreLitWhereItsTagsCount) {
+    const FamilyException kNeedsSeveral[] = {
+        {"T_BloodboundSentry", "Its effect begins with several of them"},
+        {"T_FrostEffigy", "Its effect begins with several of them"},
+        {"T_GroveWarden", "Its effect begins with several of them"},
+        {"T_MartyrSpikes", "Its effect begins with several of them"},
+        {"T_SentryOverlord", "Its effect begins with several of them"},
+    };
+    StartOnOpenBoard(*this);
+    const auto trial = [&](const std::string& id) {
+        std::string fault;
+        if (!id.starts_with("T_") || id == "T_MiniDragon") return fault;
+        const TowerBase& tower = PutLinked(id, {1, 4}).Get<TowerBase>();
+        const Vector2Int above = CellsHeldBy(*tower.gridUnit).back() + Vector2Int{0, 1};
+        for (const bool isHeeded : {true, false}) {
+            const std::string charm = tower.Tags_BeAffected.empty() ? "" : CharmFor(tower, isHeeded);
+            if (charm.empty()) continue;
+            GridUnit& neighbour = PutLinked(charm, above);
+            const bool counts = Counted(tower) > 0 ||
+                                tower.TowerTags()->GetEffectState(const_cast<TowerBase*>(&tower), 0) > 0;
+            if (counts != IsLit(*tower.gridUnit, neighbour))
+                fault += Format("{0} {1}, but its star tells otherwise. ", charm,
+                                counts ? "counts" : "doesn't count");
+            Remove(neighbour);
+        }
+        Remove(*tower.gridUnit);
+        return fault;
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Towers), 6, {"T_BalloonGun"}), trial, kNeedsSeveral), "");
+}
+
+// What a charm gives may need a fight to be seen. So lit means that the links pass something on, and dull
+// that the gun is as it was.
+TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
+    const FamilyException kWorkWithoutThat[] = {
+        {"P_ArmorConnector", "It links its neighbours"},
+        {"P_BlastLaserHub", "It joins guns by lasers"},
+        {"P_BogLaserHub", "It joins guns by lasers"},
+        {"P_Connector1", "It links its neighbours"},
+        {"P_Connector2", "It links its neighbours"},
+        {"P_ElectronicScale", "It moves weight"},
+        {"P_IRLaser", "It joins guns by lasers"},
+        {"P_ReinforcedBeam", "It lends the best attack to all that touch it"},
+    };
+    StartOnOpenBoard(*this);
+    const TowerBase& gun = PutTower(*this, "T_Pistol", {5, 4});
+    const auto numbers = [&] {
+        std::vector<float> values;
+        for (const EUnitProperty property :
+             {EUnitProperty::MaxHp, EUnitProperty::Atk, EUnitProperty::AttackRange,
+              EUnitProperty::AttackSpeed, EUnitProperty::TargetNumToAttack, EUnitProperty::BulletNum,
+              EUnitProperty::BulletSpeed, EUnitProperty::BulletPenetrationNum, EUnitProperty::CriHitRate,
+              EUnitProperty::CriHitDamage})
+            values.push_back(gun.ReadPropertyValue(property));
+        return values;
+    };
+    const std::vector<float> plain = numbers();
+    const auto trial = [&](const std::string& id) -> std::string {
+        GridUnit& charm = PutLinked(id, {5, 5});
+        const bool gives = gun.AttributeRuntime()->HasConnectorLinkProvider(&charm.Object(), true);
+        const bool isChanged = numbers() != plain;
+        const bool isLit = IsLit(charm, *gun.gridUnit);
+        Remove(charm);
+        if (isLit) return gives ? "" : "it is lit, but gives nothing";
+        return isChanged ? "it is dull, but changes the gun" : "";
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(CharmsForTheBoard(), 40, {"P_UniversalClay"}), trial, kWorkWithoutThat), "");
+}
+
+TEST_F(Stars, AreDullBesideAGunThatOldBonesCutOff) {
+    StartOnOpenBoard(*this);
+    const GridUnit& gun = PutUnit(*this, "T_Pistol", {5, 4});
+    const GridUnit& charm = PutLinked("P_Spring", {5, 5});
+    EXPECT_TRUE(IsLit(charm, gun));
+    PutObstacle(*this, "O_Remains", {4, 4});
+    EXPECT_FALSE(IsLit(charm, gun));
+}
+
+// Whatever the star beside a trap promises for hits.
+TEST_F(Stars, BesideATrapHoldForItsStrikes) {
+    const auto trial = [&](const std::string& trap) {
+        std::string faults;
+        const std::int64_t plain = DamageOf(trap, {});
+        for (const char* charm : {"P_ExplosiveGunpowder", "P_RotPotion"})
+            if (const std::int64_t damage = DamageOf(trap, charm); damage <= plain)
+                faults += Format("{0}: {1} damage, {2} without it. ", charm, damage, plain);
+        return faults;
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Traps), 0, {"T_BasicMine", "T_RustySpikes"}), trial), "");
+}
+
+// The records say whom a charm reaches, and units are saved with the version of their record.
+TEST_F(Stars, MayChangeWithoutHarmToASavedRun) {
+    constexpr Vector2Int kGun{2, 2};
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", kGun);
+    PutUnit(*this, "P_WateringCan", {2, 3});
+    const auto attack = [&] {
+        return UnitOnCell(kGun)->Get<TowerBase>().ReadPropertyValue(EUnitProperty::Atk);
+    };
+    const auto attackInNextShop = [&] {
+        StartFight(*this);
+        WinFight(*this);
+        PlayToNextShop(*this);
+        return attack();
+    };
+    const float first = attack(), grown = attackInNextShop();
+    EXPECT_GT(grown, first);
+    SaveAndDescribeRun();
+
+    StartAtTitle(*this);
+    GeneDataSO& record = *GameBlackBoard::Instance()->GetGeneData("P_WateringCan");
+    const auto before = std::exchange(record.LinkEffectTargetMask, LinkEffectTargetMask{9});
+    ContinueFromTitle(*this);
+    WaitForShop(*this);
+    EXPECT_EQ(attack(), grown);
+    EXPECT_EQ(attackInNextShop() - grown, grown - first);
+    record.LinkEffectTargetMask = before;
+}
+
+}  // namespace
+}  // namespace game
