@@ -196,8 +196,8 @@ void OrbProjectorPhantomController::OnUpdate() {
     Transform().SetPosition(position);
     attackTimer_ -= seconds;
     if (attackTimer_ <= 0)
-        attackTimer_ = sourceWeapon_->TryFireFromPhantom(position) ? sourceWeapon_->AttackInterval()
-                                                                   : kPhantomRetrySeconds;
+        attackTimer_ += sourceWeapon_->TryFireFromPhantom(position) ? sourceWeapon_->AttackInterval()
+                                                                    : kPhantomRetrySeconds;
 }
 
 }  // namespace game

@@ -10,8 +10,10 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/storage/preferences.h"
+#include "engine/time/frame_clock.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
+#include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/enemy_base.h"
@@ -34,6 +36,7 @@
 #include "skills/focus_lens_temporary_controller.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -114,6 +117,53 @@ TEST_F(Princess, ALaserReachesWhoStandsOutsideTheView) {
     EnemyBase& archer = PutEnemy(*this, "Archer", {4, top + 2});
     ASSERT_TRUE(RunUntil([&] { return IsHurt(archer); }));
     EXPECT_GT(archer.Transform().Position().y, top);
+}
+
+TEST_F(Princess, ALaserThatTurnsOutsideTheViewFliesBackWithoutAJump) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, "Laser");
+    Her().TeleportTo({4, 6});
+    Run(1);
+    const float top = CameraController::GameplayCamera()->Transform().Position().y +
+                      CameraController::GameplayCamera()->halfHeight;
+    PutDummy(*this, {4, top + 0.8f});
+    std::map<std::int64_t, Vector2> places;
+    float longest = 0, shortest = 100;
+    bool hasTurned = false;
+    for (int frame = 0; frame < 240; ++frame) {
+        Step();
+        for (const BulletRuntime* shot : BulletWorldDriver::Current()->ActiveBullets()) {
+            const std::int64_t id = std::int64_t{shot->Identity.Version} << 32 | shot->Identity.InstanceId;
+            const auto [known, isNew] = places.try_emplace(id, shot->Motion.Position);
+            if (isNew) continue;
+            const float step =
+                Distance(std::exchange(known->second, shot->Motion.Position), shot->Motion.Position);
+            longest = std::max(longest, step);
+            shortest = std::min(shortest, step);
+            hasTurned |= shot->Motion.Direction.y < 0;
+        }
+    }
+    EXPECT_TRUE(hasTurned);
+    EXPECT_LT(longest, 1.1f * shortest + 0.05f);
+}
+
+TEST_F(Princess, AShovelsSwingEndsWithTheFight) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, "Shovel");
+    Her().TeleportTo({-4, 2});
+    const EnemyBase& enemy = PutDummy(*this, {-3, 2});
+    const auto isSwinging = [&] {
+        return std::ranges::any_of(PrincessWeapon().Object().GetAllBelow<Animator>(),
+                                   [](Animator* part) { return part->CurrentState().IsName("ShovelFX"); });
+    };
+    ASSERT_TRUE(RunUntil(isSwinging));
+    // A long frame brings it so far that the blow is due in the next one, which is the first after the fight.
+    World().Clock().SetTimeScale(15);
+    Step();
+    ASSERT_FALSE(IsHurt(enemy));
+    LevelManager::Instance()->SwitchState(LevelState::Loot);
+    Step(3);
+    EXPECT_FALSE(IsHurt(enemy));
 }
 
 TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
@@ -234,6 +284,42 @@ TEST_F(Princess, TwoArtificialHeartsDoNotFeedEachOther) {
     dragon.RecoverHp(1);
     Run(1);
     EXPECT_NEAR(PrincessWeapon().CurrentDamage(), usual * (2 + heart.GetAttributeValues(2)[1]), 1);
+}
+
+TEST_F(Princess, AHealedDragonStrengthensAWeaponThatHasNeverFired) {
+    StartOnOpenBoard(*this);
+    WeaponManager::Instance()->DebugEquipWeaponSkill(
+        WeaponSkillDataCatalog::GetSkillData("WS_ArtificialHeart"), 2);
+    StartQuietFight(*this);
+    auto& dragon = DragonUnit().Get<TowerBase>();
+    for (const std::string& id : MembersOf(Family::Weapons)) {
+        SCOPED_TRACE(id);
+        GivePrincess(*this, id);
+        Step();
+        const auto* tower = PrincessWeapon().TryGet<TowerBase>();
+        dragon.SetHp(1);
+        dragon.RecoverHp(1);
+        Step(2);
+        const auto usual = static_cast<float>(PrincessWeapon().damage);
+        EXPECT_GT(tower ? tower->ReadPropertyValue(EUnitProperty::Atk)
+                        : static_cast<float>(PrincessWeapon().CurrentDamage()),
+                  usual);
+    }
+}
+
+// The wind of the desert moves her by so much.
+TEST_F(Princess, StandsStillWhileTheWindCarriesHer) {
+    StartOnOpenBoard(*this);
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {2, 5});
+    GrantSkill(*this, "S_PlumbBob");
+    StartQuietFight(*this);
+    const float weight = WeightManager::GetWeight(&pistol.Object());
+    const Vector2 place = pistol.Transform().Position().XY() + Vector2{0.76f, 0};
+    for (int frame = 0; frame < 200; ++frame) {
+        Her().TeleportTo(place + Vector2{frame % 2 == 0 ? 0.007f : 0, 0});
+        Step();
+    }
+    EXPECT_GT(WeightManager::GetWeight(&pistol.Object()), weight);
 }
 
 TEST_F(Princess, TheShovelTakesNoOrdersAndDigsUpTheChunkBelowHer) {

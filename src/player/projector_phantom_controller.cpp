@@ -187,18 +187,15 @@ void ProjectorPhantomController::TickAttack(float seconds) {
     TowerAttackSolver_Bullet* solver = sourceTower_->attackSolver.Get();
     const float rate = solver ? solver->ResolveAttackTimerRate() : 0;
     if (rate <= 0) return;
-    if (attackTimer_ > 0) {
-        attackTimer_ = std::max(0.0f, attackTimer_ - rate * seconds);
-        return;
-    }
+    if (!attackWait_.Advance(rate * seconds)) return;
     FindTargets();
-    if (targets_.empty()) return;
-    attackTimer_ = 1;
+    if (targets_.empty()) return attackWait_.StayReady();
+    float wait = 1;
     if (--remainingAmmo_ <= 0) {
         remainingAmmo_ = ReadCount(sourceTower_.Get(), EUnitProperty::ClipCapacity);
-        attackTimer_ =
-            solver->ResolveLoadCompletionThreshold() + std::max(0.0f, solver->ResolveCurrentLoadTimer());
+        wait = solver->ResolveLoadCompletionThreshold() + std::max(0.0f, solver->ResolveCurrentLoadTimer());
     }
+    attackWait_.Begin(wait);
     GuardCombatRuntimeService* guards = sourceTower_->GuardCombat();
     const std::optional<BulletInfo> shot =
         guards ? guards->BuildExternalPhantomBulletInfo(sourceTower_.Get()) : std::nullopt;

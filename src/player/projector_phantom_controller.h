@@ -3,6 +3,7 @@
 #include "core/prelude.h"
 #include "engine/base/color.h"
 #include "engine/scene/component.h"
+#include "field/entities/attack_wait.h"
 #include "field/entities/detect_target_comp_base.h"
 
 #include <functional>
@@ -58,8 +59,7 @@ private:
     bool untilCombatEnds_ = false;
     // The alpha at which it began to fade; empty before that.
     std::optional<float> fadeOutStartAlpha_;
-    // In shots, like a solver's: 0 is ready.
-    float attackTimer_ = 0;
+    AttackWait attackWait_;
     std::int32_t remainingAmmo_ = 0;
     TargetList targets_;
     // By the enemies' instance ids.

@@ -44,6 +44,8 @@ public:
     bool CanManuallyLockTarget(SceneObject* /*target*/) const override { return false; }
 
     void OnUpdate() override {
+        // A swing that the end of the fight overtakes hits nobody.
+        if (!IsInCombat() && swing_.IsRunning()) ResetAttackState();
         FollowSwing();
         if (autoFire) AimAndSwing();
         const auto isAtRest = [&](const Ref<Animator>& effect) {
@@ -139,11 +141,7 @@ private:
     }
 
     void AimAndSwing() {
-        if (!IsInCombat()) {
-            ClearManualLockedTarget();
-            if (swing_.IsRunning()) ResetAttackState();
-            return;
-        }
+        if (!IsInCombat()) return ClearManualLockedTarget();
         if (TakeSearchTurn())
             FindNearestInReach(Origin(), Reach(), [&](LightCollider2D& collider, Vector2 direction) {
                 return MeetsBox(collider, direction);

@@ -120,6 +120,13 @@ void WeaponBase::OnCreate() {
     sr_ = pivot->Object().TryGetBelow<SpriteRenderer>();
 }
 
+// A skill may ask for its attack for the first time from within another unit's command, where no state can be
+// made.
+void WeaponBase::OnStart() {
+    const auto* level = LevelManager::TryGetExisting();
+    if (!level || level->GameplaySession()) RequireWeaponState();
+}
+
 void WeaponBase::OnDestroy() {
     ClearManualLockedTarget();
     if (HasLiveState()) stateHome_->States().Remove(weaponState_->Id());

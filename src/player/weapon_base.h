@@ -65,6 +65,7 @@ public:
     WeaponBase();
     ~WeaponBase() override;
     void OnCreate() override;
+    void OnStart() override;
     void OnDestroy() override;
 
     virtual void Init(SceneObject* carrier) { owner = carrier; }
@@ -80,7 +81,7 @@ public:
 
     // ---- numbers
 
-    // Null until something has needed it.
+    // Null before the weapon's first frame in a session.
     UnitState* BoundUnitState() const { return weaponState_.get(); }
     UnitState& RequireWeaponState();
     // One flat bonus to attack for each key; 0 removes it.
@@ -128,7 +129,10 @@ public:
     // Not normalised. A target right on top of the weapon leaves the aim as it was.
     Vector3 ResolveStableAimDirection(const SceneObject* target) const;
     bool ShouldFaceRightWithDeadZone(Vector3 direction) const;
-    void SetNextFireTime() { nextFireTime_ = Clock().Time() + fireRate; }
+    // What the last wait has run over in this frame shortens the next, as with the towers.
+    void SetNextFireTime() {
+        nextFireTime_ = std::max(nextFireTime_, Clock().Time() - Clock().Delta()) + fireRate;
+    }
     void PlayWeaponAttackScaleFeedback();
 
 protected:

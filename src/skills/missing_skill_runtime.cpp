@@ -9,6 +9,7 @@
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/field_item.h"
+#include "mechanics/genes/mana_mechanic_runtime_binding.h"
 #include "presentation/camera/camera_controller.h"
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_registry.h"
@@ -28,9 +29,11 @@ class BoomerangSkillRuntimeEffect final : public IBulletRuntimeEffect, public IB
 public:
     explicit BoomerangSkillRuntimeEffect(float bonus) : damageBonus(std::max(0.0f, bonus)) {}
 
-    // It must live long enough to cross the view and come back.
+    // It must live long enough to cross the view and come back. What circles its gun never leaves the view,
+    // and would only go on circling.
     void OnSpawn(BulletRuntime& bullet, BulletWorld&) override {
-        const Camera* camera = CameraFor(bullet);
+        const Camera* camera =
+            bullet.Effects.FindFirst<ManaOrbitRuntimeEffect>() ? nullptr : CameraFor(bullet);
         if (!camera) return;
         const float longerSide = 2 * camera->halfHeight * std::max(1.0f, camera->Aspect());
         bullet.Motion.LifeSpan +=

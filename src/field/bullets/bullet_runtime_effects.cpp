@@ -95,11 +95,16 @@ void ProjectileBoundaryBounceRuntimeEffect::AddBounceBudget(std::int32_t count) 
 }
 
 void BulletScreenEdgeBounceRuntimeEffect::OnTick(BulletRuntime& bullet, float, BulletWorld&) {
-    if (remainingBounces_ <= 0 || bullet.Motion.TraveledDistance < distanceToTarget_) return;
-    const auto course = bounce::TryReflectAtViewEdge(bullet, nullptr);
+    const auto course = remainingBounces_ > 0 ? bounce::TryReflectAtViewEdge(bullet, nullptr) : std::nullopt;
     if (!course) return;
+    if (bullet.Motion.TraveledDistance < distanceToTarget_) {
+        isBeyondEdge_ = true;
+        return;
+    }
     --remainingBounces_;
-    bounce::Place(bullet, *course);
+    // Mirrored at an edge that lies well behind it, it would jump over all that is in between.
+    const bool turnsOnTheSpot = std::exchange(isBeyondEdge_, false);
+    bounce::Place(bullet, {turnsOnTheSpot ? bullet.Motion.Position : course->position, course->direction});
     SkillBondCombatEffects::ApplyEndlessRefractionDamage(bullet);
 }
 

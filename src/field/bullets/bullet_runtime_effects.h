@@ -57,6 +57,7 @@ public:
 private:
     std::int32_t remainingBounces_;
     float distanceToTarget_;
+    bool isBeyondEdge_ = false;
 };
 
 // Makes an area drift and pull the enemies around it. It may execute all of them as it opens; those who can't

@@ -1,14 +1,14 @@
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 
-#include "camp/camp_food_run_effect_controller.h"
 #include "combat/content/rules/projectile_status_specs.h"
 #include "combat/statuses/lava_spawn_event_service.h"
 #include "core/hooks/laser_performance_profiler.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/bullet_world_driver.h"
-#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "player/princess_shots.h"
+#include "skills/bonds/skill_bond_combat_effects.h"
 
 namespace game {
 namespace {
@@ -21,14 +21,6 @@ void AppendExtraRuntimeEffects(std::vector<BulletEffectPtr>& effects,
                                std::span<const BulletEffectPtr> extra) {
     for (const BulletEffectPtr& effect : extra)
         if (effect) effects.push_back(effect);
-}
-
-void AppendPlayerFoodRuntimeEffect(SceneObject* sourceObject, BulletRuntimeSpawnCapture& capture) {
-    if (!sourceObject || capture.Info->standPoint != UnitStandPoint::Player) return;
-    BulletEffectPtr food = CampFoodRunEffectController::GetPlayerAttackRuntimeEffect(
-        sourceObject->TryGetAbove<PlayerController>());
-    if (food && std::ranges::find(capture.RuntimeEffects, food) == capture.RuntimeEffects.end())
-        capture.RuntimeEffects.push_back(std::move(food));
 }
 
 void ApplyOptions(const BulletRuntimeSpawnOptions& options, BulletSpawnRequest& request) {
@@ -80,7 +72,9 @@ bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, const Projec
         ProjectileStatusSpecRules::AppendSpec(capture.HitEffectSpecs.Slot(), spec);
     AppendExtraRuntimeEffects(capture.RuntimeEffects, options.ExtraRuntimeEffects);
     AppendExtraRuntimeEffects(capture.RuntimeEffects, {&options.ExtraRuntimeEffect, 1});
-    AppendPlayerFoodRuntimeEffect(sourceObject, capture);
+    PrincessShots::AppendEffects(sourceObject, capture);
+    if (kind->kind == BulletKind::Projectile && capture.Info->standPoint != UnitStandPoint::Monster)
+        SkillBondCombatEffects::ApplySonicLockPenetrationBonus(*capture.Info, kind->chaseTarget);
     if (options.HasExtraHitRule) capture.HitRules.push_back(options.ExtraHitRule);
     LaserPerformanceProfiler::RecordBulletRuntimeSpawnEffects(
         static_cast<int>(capture.HitRules.size()), static_cast<int>(capture.RuntimeEffects.size()));

@@ -104,13 +104,19 @@ TEST_F(EveryExplosion, TellsTheAchievementAndTheShrapnelOfItsKills) {
     auto counted = AchievementEvents::OnExplosionKillCount.Subscribe([&](std::int32_t) { ++kills; });
     const auto trial = [&](const std::string& id) -> std::string {
         TowerBase& gun = SetUpGun(id, {"P_FragGrenade", "2"});
-        const float attack = Stat(gun);
+        // A laser's blasts belong to either of its ends.
+        const auto attackOfAll = [&] {
+            float sum = 0;
+            for (const TowerBase* tower : World().FindAll<TowerBase>()) sum += Stat(*tower);
+            return sum;
+        };
+        const float attack = attackOfAll();
         kills = 0;
         // Too weak for any blast, and too many for the shots.
         for (int i = 0; i < 24; ++i)
             PutVictim(gun, {0.6f + 0.3f * static_cast<float>(i % 8), 0.3f * static_cast<float>(i / 8)}, 1);
         const bool areBothTold =
-            RunUntil([&] { return KillSheep(), kills > 0 && Stat(gun) >= attack + 2; }, 15);
+            RunUntil([&] { return KillSheep(), kills > 0 && attackOfAll() >= attack + 2; }, 15);
         if (areBothTold) return "";
         return kills == 0 ? "the achievement heard of no kill" : "the shrapnel heard of no kill";
     };

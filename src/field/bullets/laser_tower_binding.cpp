@@ -22,7 +22,6 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_map_path_finder.h"
 #include "field/grid/grid_unit.h"
-#include "field/obstacles/obstacle_runtime_service.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "skills/missing_skill_runtime.h"
 #include "skills/new_meta_skill_runtime.h"
@@ -245,7 +244,8 @@ void LaserTowerBinding::FireLaserVolley() {
     if (targets->empty()) return;
     const std::int32_t perTarget = AddPositive(
         std::max(1, DamageIntMath::TruncateToDamageInt(tower_->ReadPropertyValue(EUnitProperty::BulletNum))),
-        ResolveExtraShotBonus());
+        AddPositive(ResolveExtraShotBonus(),
+                    DamageIntMath::ClampToDamageInt(tower_->attackSolver->AdditionalProjectileCount())));
     Profiler::RecordLaserVolley(static_cast<int>(targets->size()),
                                 DamageIntMath::ClampToDamageInt(std::ssize(*targets) * perTarget));
 
@@ -296,7 +296,6 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
 
     BulletInfo& info = reusableBulletInfo_;
     tower.attackSolver->FillExternalAttackBulletInfo(info);
-    info.isChaseTarget = tower.Obstacles() && tower.Obstacles()->HasSeekerTracking(&tower.Object());
     Profiler::RecordLaserTotalLengthResolve();
     float length = std::max(kNearlyZero, tower.ReadPropertyValue(EUnitProperty::AttackRange));
     if (info.speed <= kNearlyZero) info.speed = std::max(kSlowestSpeed, length * kSpeedPerRange);

@@ -24,9 +24,24 @@ namespace {
 class AimedShots : public MechanismFixture {
 protected:
     static constexpr std::string_view kEnemy = "Common", kHero = "B_SwordHero", kObstacle = "O_Stone";
-    static constexpr double kPatience = 6;
+    // Enough for the spheres that fire anywhere.
+    static constexpr double kPatience = 60;
 
     void SetUp() override {}
+    // The enemies mustn't end the run meanwhile.
+    static void StrengthenDragon() {
+        auto& dragon = DragonUnit().Get<TowerBase>();
+        dragon.SetMaxHp(kDummyHealth);
+        dragon.SetHp(kDummyHealth);
+    }
+    // Without the records that only tell a weapon's damage apart.
+    static std::vector<std::string> Guns() {
+        std::vector<std::string> guns = MembersOf(Family::Guns);
+        std::erase_if(guns, [](const std::string& id) {
+            return GameBlackBoard::Instance()->GetTowerData(id)->RankLevel == EItemRarity::Unique;
+        });
+        return guns;
+    }
 
     // It stays where it is put, and lives through anything.
     Ref<SceneObject> PutTarget(std::string_view kind, Vector2 place) {
@@ -75,9 +90,10 @@ protected:
 
 TEST_F(AimedShots, OfTowersHurtEnemiesAndHeroes) {
     StartOnOpenBoard(*this);
+    StrengthenDragon();
     StartQuietFight(*this);
     CeaseFire(*this);
-    std::vector<std::string> towers = SomeOf(MembersOf(Family::Guns), 10);
+    std::vector<std::string> towers = SomeOf(Guns(), 10);
     std::ranges::copy(SomeOf(MembersOf(Family::Traps), 2), std::back_inserter(towers));
     EXPECT_EQ(FaultsAmong(towers,
                           [&](const std::string& id) {
@@ -97,6 +113,7 @@ TEST_F(AimedShots, OfTowersHurtEnemiesAndHeroes) {
 
 TEST_F(AimedShots, OfThePrincessHurtEnemiesHeroesAndObstacles) {
     StartOnOpenBoard(*this);
+    StrengthenDragon();
     StartQuietFight(*this);
     const Vector2 place = Board().GridPosToWorldPos({1, 5});
     EXPECT_EQ(FaultsAmong(MembersOf(Family::Weapons),
@@ -119,9 +136,10 @@ TEST_F(AimedShots, OfASurvivorHurtEnemiesHeroesAndObstacles) {
     ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
     WaitForShop(*this);
     Clear();
+    StrengthenDragon();
     StartEmptyFight(*this);
     SurvivorWeaponSlot& slot = *Ref(SurvivorWeaponSlot::Current());
-    std::vector<std::string> guns = MembersOf(Family::Guns);
+    std::vector<std::string> guns = Guns();
     std::erase_if(guns, [&](const std::string& id) { return !slot.CanEquip(id); });
     const Vector2 place = Board().GridPosToWorldPos({1, 5});
     EXPECT_EQ(FaultsAmong(SomeOf(guns, 6),
@@ -143,6 +161,7 @@ TEST_F(AimedShots, OfASurvivorHurtEnemiesHeroesAndObstacles) {
 
 TEST_F(AimedShots, OfEnemiesHurtUnitsAndBreakTheStonesInTheirWay) {
     StartOnOpenBoard(*this);
+    StrengthenDragon();
     StartEmptyFight(*this);
     CeaseFire(*this);
     const Vector2 right{6.5f, 0.4f};

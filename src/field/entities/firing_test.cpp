@@ -1,3 +1,4 @@
+#include "engine/time/frame_clock.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/entities/special_attack_strategies.h"
@@ -60,7 +61,7 @@ private:
     int guns_ = 0;
 };
 
-TEST_F(Firing, TheShotsOfAMinuteFollowFromSpeedClipAndLoad) {
+TEST_F(Firing, TheShotsFollowFromSpeedClipAndLoadAtEveryFrameRate) {
     struct Row {
         float speed;
         int clip;
@@ -85,14 +86,24 @@ TEST_F(Firing, TheShotsOfAMinuteFollowFromSpeedClipAndLoad) {
         counters += gun->OnTowerAttack.Subscribe([&row] { ++row.shots; });
     }
     Fight();
-    DummyNear(*gun, {-3, -2});
-    Run(60);
-    for (const Row& row : rows) {
-        SCOPED_TRACE(row.clipSeconds);
-        // A wait is rounded up to whole frames, and the shot takes a frame of its own.
-        const double slowest = row.clipSeconds + 2 * row.clip * kFrameSeconds;
-        EXPECT_LE(row.shots, std::ceil(60 / row.clipSeconds) * row.clip);
-        EXPECT_GE(row.shots, std::floor(60 / slowest * row.clip));
+    for (const double framesASecond : {30.0, 60.0, 144.0}) {
+        SCOPED_TRACE(framesASecond);
+        // Longer steps of the game's time are to it what fewer frames are.
+        const double scale = framesASecond * kFrameSeconds;
+        World().Clock().SetTimeScale(static_cast<float>(1 / scale));
+        Run(4 * scale);
+        for (Row& row : rows) row.shots = 0;
+        EnemyBase& dummy = DummyNear(*gun, {-3, -2});
+        constexpr double kSeconds = 18.9;
+        Run(kSeconds * scale);
+        for (const Row& row : rows) {
+            SCOPED_TRACE(row.clipSeconds);
+            const double clips = std::floor(kSeconds / row.clipSeconds),
+                         rest = kSeconds - clips * row.clipSeconds;
+            const double ofLastClip = std::min<double>(row.clip, std::floor(rest * row.speed) + 1);
+            EXPECT_NEAR(row.shots, clips * row.clip + ofLastClip, 1);
+        }
+        dummy.Recycle();
     }
 }
 

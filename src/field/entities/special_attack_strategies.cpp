@@ -2,6 +2,7 @@
 
 #include "combat/statuses/projectile_status_service.h"
 #include "core/logging/game_log.h"
+#include "engine/base/numbers.h"
 #include "field/bullets/bullet_effect_manager.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/entities/tower_attack_solver_bullet.h"
@@ -48,6 +49,14 @@ void ForceWaveAttackSolver::ExecuteAttack() {
     const float range = tower_->ReadPropertyValue(EUnitProperty::AttackRange);
     const Ref<SceneObject> target = ResolvePrimaryTarget();
     if (range <= 0 || !target) return;
+    // A further bullet is a further wave.
+    const std::int64_t count =
+        ToInt32(tower_->ReadPropertyValue(EUnitProperty::BulletNum)) + solver_->AdditionalProjectileCount();
+    for (std::int64_t i = 0; i < std::max<std::int64_t>(1, count) && IsCurrent(); ++i)
+        SpawnWave(range, target.Get());
+}
+
+void ForceWaveAttackSolver::SpawnWave(float range, SceneObject* target) {
     solver_->FillExternalAttackBulletInfo(reusableBulletInfo_);
     if (!IsCurrent()) return;
     reusableBulletInfo_.speed = 0;
@@ -66,7 +75,7 @@ void ForceWaveAttackSolver::ExecuteAttack() {
     wave.useProvidedBulletInfoDirectly = true;
     wave.sourceObject = &tower_->Object();
     wave.sourceTower = tower_.Get();
-    wave.targetObject = target.Get();
+    wave.targetObject = target;
     wave.scale = range;
     wave.extraRuntimeEffects = visualEffects_;
     wave.directionOverride = Vector2::Zero();

@@ -27,6 +27,8 @@ public:
     void Release();
 
 private:
+    void SpawnWave(float range, SceneObject* target);
+
     Ref<TowerBase> tower_;
     Ref<TowerAttackSolver_Bullet> solver_;
     Ref<SceneObject> bulletPrefab_;

@@ -54,7 +54,8 @@ bool TowerAttackSolverBase::IsOnField() const {
 
 void TowerAttackSolverBase::OnTowerInit() {
     if (!IsOnField()) return;
-    attackTimer_ = activeLoadTimer_ = 0;
+    wait_ = {};
+    activeLoadTimer_ = 0;
     ammoInitialized_ = false;
     lockedTargets.clear();
     RefreshRuntimeState();
@@ -179,15 +180,11 @@ void TowerAttackSolverBase::HandleAttack() {
     if ((saves && saves->IsGameplayRestoreBlocked()) ||
         parentTower->UnitState()->HasPendingResourceRestore() || parentTower->IsMortgaged())
         return;
-    // A frame that counts down never fires, and late frames are not made up for.
-    if (attackTimer_ > 0) {
-        if (const float speed = AttackSpeed(); speed >= 0) {
-            attackTimer_ = std::max(0.0f, attackTimer_ - speed * Clock().Delta());
-            return;
-        }
-    }
+    // A negative speed knows no wait.
+    const float speed = AttackSpeed();
+    if (speed >= 0 && !wait_.Advance(speed * Clock().Delta())) return;
     AcquireTargets();
-    if (!IfHaveValidTarget()) return;
+    if (!IfHaveValidTarget()) return wait_.StayReady();
     BookShot();
     ExecuteAttack();
 }
@@ -203,46 +200,46 @@ void TowerAttackSolverBase::BookShot() {
     if (remainingAmmo_ >= 2) {
         --remainingAmmo_;
         activeLoadTimer_ = 0;
-        attackTimer_ = 1;
+        wait_.Begin(1);
     } else {
         remainingAmmo_ = ClipCapacity();
         activeLoadTimer_ = ResolveCurrentLoadTimer();
-        attackTimer_ = ResolveLoadCompletionThreshold() + activeLoadTimer_;
+        wait_.Begin(ResolveLoadCompletionThreshold() + activeLoadTimer_);
     }
 }
 
 // ---- loading
 
 bool TowerAttackSolverBase::IsLoading() const {
-    return activeLoadTimer_ > 0 && attackTimer_ > ResolveLoadCompletionThreshold();
+    return activeLoadTimer_ > 0 && wait_.left > ResolveLoadCompletionThreshold();
 }
 
 float TowerAttackSolverBase::RemainingLoadDuration() const {
     const float rate = IsLoading() ? ResolveAttackTimerRate() : 0;
-    return rate > 0 ? (attackTimer_ - ResolveLoadCompletionThreshold()) / rate : 0;
+    return rate > 0 ? (wait_.left - ResolveLoadCompletionThreshold()) / rate : 0;
 }
 
 void TowerAttackSolverBase::AccelerateLoad(float seconds) {
     const float rate = seconds > 0 && IsLoading() ? ResolveAttackTimerRate() : 0;
     if (rate <= 0) return;
     const float threshold = ResolveLoadCompletionThreshold();
-    const float left = attackTimer_ - threshold, least = kShortestLoadSeconds * rate;
+    const float left = wait_.left - threshold, least = kShortestLoadSeconds * rate;
     if (left <= least) return;
-    attackTimer_ = threshold + std::max(least, left - rate * seconds);
+    wait_.left = threshold + std::max(least, left - rate * seconds);
     if (GameLog::EnableCombatHotPathLogs)
-        GameLog::LogFormat("AccelerateLoad: seconds={0}, new attackTimer={1}", seconds, attackTimer_);
+        GameLog::LogFormat("AccelerateLoad: seconds={0}, new attackTimer={1}", seconds, wait_.left);
 }
 
 void TowerAttackSolverBase::CompleteLoad() {
-    if (IsLoading()) attackTimer_ = ResolveLoadCompletionThreshold();
+    if (IsLoading()) wait_.left = ResolveLoadCompletionThreshold();
 }
 
 void TowerAttackSolverBase::RefreshLoadDuration(float newValue) {
     if (!IsLoading()) return;
     const float threshold = ResolveLoadCompletionThreshold();
-    const float shareLeft = Clamp01((attackTimer_ - threshold) / activeLoadTimer_);
+    const float shareLeft = Clamp01((wait_.left - threshold) / activeLoadTimer_);
     activeLoadTimer_ = ResolveLoadDurationSeconds(newValue) * ResolveAttackTimerRate();
-    attackTimer_ = threshold + shareLeft * activeLoadTimer_;
+    wait_.left = threshold + shareLeft * activeLoadTimer_;
 }
 
 // ---- targets

@@ -3,6 +3,7 @@
 #include "core/vocabulary/unit_property.h"
 #include "engine/base/event.h"
 #include "field/entities/attack_solver.h"
+#include "field/entities/attack_wait.h"
 #include "field/entities/detect_target_comp_base.h"
 
 namespace game {
@@ -12,7 +13,7 @@ class TowerBase;
 // The firing loop of a tower: it waits, picks targets, books a shot against the clip and reloads. It sits on
 // a child of the tower, beside the target detector.
 //
-// The timer counts shots, not seconds: it runs down by the attack speed, and one unit is one interval.
+// Its timer counts shots, not seconds: see AttackWait.
 class TowerAttackSolverBase : public Component, public IAttackSolver {
 public:
     Ref<TowerBase> parentTower;
@@ -92,7 +93,7 @@ private:
 
     Ref<SceneObject> manualLockedTarget_;
     SubscriptionBag runtimeEvents_;
-    float attackTimer_ = 0;
+    AttackWait wait_;
     // The part of the timer that the running load set; 0 after a shot that didn't empty the clip.
     float activeLoadTimer_ = 0;
     std::int32_t remainingAmmo_ = 0;

@@ -17,10 +17,12 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/towers/guard_tower_runtime_query.h"
+#include "player/princess_shots.h"
 #include "presentation/effects/muzzle_flashes.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
 #include "skills/catalogue/global_bonus_skills.h"
+#include "skills/skill_event_manager.h"
 
 #include <limits>
 
@@ -241,6 +243,10 @@ void TowerAttackSolver_Bullet::FillExternalAttackBulletInfo(BulletInfo& destinat
     if (scope_.overrideBulletInfo) return CopyBulletInfo(*scope_.overrideBulletInfo, destination);
     parentTower->FillBulletInfo(destination);
     ApplyShotModifiers(destination);
+    // What she fires with her own hands is an attack of the princess; what a phantom of it fires isn't.
+    if (destination.standPoint == UnitStandPoint::Player && !scope_.externalPosition)
+        destination.damage =
+            SkillEventManager::ModifyValue(ESkillTriggerType::OnPlayerAttacked, destination.damage);
 }
 
 void TowerAttackSolver_Bullet::ApplyShotModifiers(BulletInfo& destination) const {
@@ -432,11 +438,10 @@ bool TowerAttackSolver_Bullet::TrySpawnRuntimeBullet(SceneObject* bulletTemplate
     BulletInfo info = BuildShotBulletInfo(isRandomSpeed, bulletInfo);
     BulletRuntimeSpawnCapture capture;
     // Here the tower's mechanisms, mana and genes add their rules and effects.
-    if (!BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, tower, tower->GetSource(), resolved, true,
-                                                    capture))
-        return false;
+    BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, tower, tower->GetSource(), resolved, true, capture);
     NotifyRuntimeSpawnCaptureBuilt(capture, bulletTemplate);
     SkillBondCombatEffects::ApplySonicLockPenetrationBonus(*capture.Info, resolved->chaseTarget);
+    PrincessShots::AppendEffects(tower->GetSource(), capture);
 
     BulletSpawnRequest request = capture.ToRequest(resolved);
     request.SourceTower = tower;
@@ -446,7 +451,9 @@ bool TowerAttackSolver_Bullet::TrySpawnRuntimeBullet(SceneObject* bulletTemplate
     request.Direction = direction;
     request.BulletLayer = bulletTemplate->Layer();
     ShowMuzzleFlash(*tower, *resolved, request.SpawnPosition, direction);
-    return BulletWorldDriver::Spawn(request) != nullptr;
+    if (BulletWorldDriver::Spawn(request)) return true;
+    unsupportedReason = BulletWorldDriver::Instance() ? "子弹没有飞行方向" : "BulletWorldDriver 尚未初始化";
+    return false;
 }
 
 BulletInfo TowerAttackSolver_Bullet::BuildShotBulletInfo(bool isRandomSpeed, const BulletInfo* bulletInfo) {

@@ -383,6 +383,7 @@ void TowerBase::BeginAttackVisualOverride(engine::Transform* transform) {
 void TowerBase::PlayAttackVisual() {
     if (!attackVisual_) SetAttackVisualTransform(nullptr);
     PlayAttackScalePunch(attackVisualOverride_ ? *attackVisualOverride_ : *attackVisual_);
+    if (_feedbackOnFire) _feedbackOnFire->Play();
     if (data_ && data_->AudioKey != Audio::AudioKey::None)
         Audio::AudioManager::Instance().PlayOneShotSFX(data_->AudioKey);
 }

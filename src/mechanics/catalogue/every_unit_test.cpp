@@ -81,6 +81,7 @@ const std::map<std::string, Partners> kOwnPartners{
     {"P_PhantomWeight", {"T_StdSentry", "P_ShadowMaker", "T_ShadowSentry"}},
     {"P_PhoenixAsh", {"T_AK47", nullptr, nullptr, "T_Pistol"}},
     {"P_Safe", {"T_AK47", nullptr, "P_SafeKey"}},
+    {"T_IceAge", {"T_AK47", nullptr, "P_Tracker"}},
     {"P_SagePaddle", {"T_PhotonRifle", nullptr, nullptr, "P_CoinCoil"}},
     {"P_ShadowBell", {"T_ShadowSentry", nullptr, "P_ManaCoil", "P_CoinCoil"}},
     {"P_SheepShears", {"T_AK47", nullptr, "T_SheepGun"}},

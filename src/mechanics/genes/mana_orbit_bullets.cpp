@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "catalog/damage/damage_int_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scope_exit.h"
 #include "field/bullets/bullet_runtime.h"
@@ -131,12 +132,16 @@ void Binding::FireOrbitBullets() {
     const std::int32_t tracks = OrbitTrackCount();
     const std::int32_t bulletsPerTrack =
         std::max(1, RoundToInt(Tower->ReadPropertyValue(EUnitProperty::BulletNum)));
+    // One more bullet is one more in all, and not one on each track.
+    const std::int32_t onFirstTrack = SaturatingAddPositive(
+        bulletsPerTrack, DamageIntMath::ClampToDamageInt(solver.AdditionalProjectileCount()));
     const TargetList targets = solver.lockedTargets;
     for (const Ref<SceneObject>& target : targets) {
         if (!target || !target->IsActive()) continue;
         const Vector3 way = target->Transform().Position() - origin;
         for (std::int32_t track = 0; track < tracks; ++track)
-            for (std::int32_t i = 0; i < bulletsPerTrack && IsOrbitLive(*this); ++i)
+            for (std::int32_t i = 0; i < (track == 0 ? onFirstTrack : bulletsPerTrack) && IsOrbitLive(*this);
+                 ++i)
                 SpawnOrbitBullet(track, std::atan2(way.y, way.x), origin, center.Get());
     }
 }
@@ -164,7 +169,6 @@ void Binding::SpawnOrbitBullet(std::int32_t trackIndex, float targetAngle, Vecto
     BulletInfo info;
     Tower->attackSolver->FillExternalAttackBulletInfo(info);
     info.speed = 0;
-    info.isChaseTarget = false;
     const Vector2 start = origin.XY() + Outward(angle) * radius;
     isFired = BulletRuntimeSpawnUtility::Spawn(
         {.BulletObjectTemplate = Tower->attackSolver->ResolveBulletPrefabForShot(),

@@ -81,7 +81,8 @@ public:
         view_.emplace(*Owner, Id);
         if (unit_ && (Kind == Coating::Chroma || Kind == Coating::Diamond))
             originalTags_ = unit_->MutableBaseTags();
-        if (Kind == Coating::Ghost) ghost_.emplace(*Owner);
+        // Enemies pass over a trap anyway, and it strikes by its own colliders.
+        if (Kind == Coating::Ghost && !IsTrap()) ghost_.emplace(*Owner);
         if (Kind == Coating::Laser && unit_) unit_->SetConnectByConnector(true);
         if (Kind == Coating::Diamond && unit_) HardenWithDiamond(restoring);
         if (Kind == Coating::Alloy && tower_) SetAttribute(First, First);
@@ -144,6 +145,12 @@ public:
     }
 
 private:
+    bool IsTrap() const {
+        return tower_ && tower_->Data() &&
+               std::ranges::count(tower_->Data()->MechanismExplanationTypes, MechanismExplanationType::Trap) >
+                   0;
+    }
+
     void Listen() {
         const auto refresh = [this](auto&&...) { RefreshDynamicAttribute(); };
         LevelManager* level = LevelManager::TryGetExisting();

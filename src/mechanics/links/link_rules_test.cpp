@@ -23,6 +23,7 @@
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
+#include "testing/family_trial.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_units.h"
 
@@ -453,6 +454,30 @@ TEST_F(Coatings, RegenHealsInCombatAndAGhostTakesNoBlows) {
     Peel();
     Strike(*gun, enemy, 5);
     EXPECT_EQ(gun->Hp(), healed - 5);
+}
+
+TEST_F(Coatings, AGhostlyTrapStrikesAndWearsLikeAPlainOne) {
+    Remove(*gun);
+    struct Pair {
+        Ref<TowerBase> plain, coated;
+    };
+    std::map<std::string, Pair> traps;
+    for (const std::string& id : MembersOf(Family::Traps)) {
+        const int column = 2 * static_cast<int>(traps.size());
+        Pair& pair = traps[id];
+        pair = {PutTower(*this, id, {column, 0}), PutTower(*this, id, {column, 6})};
+        ASSERT_TRUE(Service().ApplyCoating(pair.coated->gridUnit.Get(), "P_GhostCoating", false).Success);
+    }
+    Fight();
+    for (const auto& [id, pair] : traps) {
+        SCOPED_TRACE(id);
+        const EnemyBase &on = DummyNear(*pair.plain, {}), &onCoated = DummyNear(*pair.coated, {});
+        Run(2.5);
+        EXPECT_GT(HealthLost(on), 0);
+        EXPECT_EQ(HealthLost(onCoated), HealthLost(on));
+        EXPECT_EQ(pair.coated->Hp(), pair.plain->Hp());
+        for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
+    }
 }
 
 TEST_F(Coatings, GlassGivesItsArmorOnceThroughANetwork) {

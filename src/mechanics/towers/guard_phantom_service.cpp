@@ -10,6 +10,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/enemy_world.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
+#include "field/entities/attack_wait.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_damage_mask_utility.h"
@@ -73,8 +74,7 @@ struct GuardPhantomService::ShadowPhantomInstance {
     std::int32_t id = 0;
     Vector2 anchor, CurrentPosition;
     float totalLifetime = 0, remainingLifetime = 0, elapsedLifetime = 0;
-    // In attacks: 1 is the time between two shots.
-    float AttackTimer = 0;
+    AttackWait attackWait;
     std::int32_t RemainingAmmo = 1;
     // By enemy: the fixed tick at which it last touched this.
     std::map<std::int32_t, std::int64_t> shadowPurgeContactTicks;
@@ -380,19 +380,16 @@ void GuardPhantomService::TickPhantomAttack(ShadowPhantomInstance& phantom, floa
     TowerAttackSolver_Bullet* solver = tower_->attackSolver.Get();
     const float attackSpeed = solver ? solver->AttackSpeed() : 0;
     if (attackSpeed <= 0) return;
-    if (phantom.AttackTimer > 0) {
-        phantom.AttackTimer = std::max(0.0f, phantom.AttackTimer - attackSpeed * seconds);
-        return;
-    }
+    if (!phantom.attackWait.Advance(attackSpeed * seconds)) return;
     ScratchList<Ref<SceneObject>> targets;
     CollectTargets(*tower_, phantom.CurrentPosition, *targets);
-    if (targets->empty()) return;
-    phantom.AttackTimer = 1;
+    if (targets->empty()) return phantom.attackWait.StayReady();
+    float wait = 1;
     if (--phantom.RemainingAmmo < 1) {
         phantom.RemainingAmmo = ClipCapacity();
-        phantom.AttackTimer +=
-            attackSpeed * std::max(0.0f, tower_->ReadPropertyValue(EUnitProperty::LoadDuration));
+        wait += attackSpeed * std::max(0.0f, tower_->ReadPropertyValue(EUnitProperty::LoadDuration));
     }
+    phantom.attackWait.Begin(wait);
     const std::optional<BulletInfo> shot = BuildBulletInfo(phantom.CurrentPosition);
     std::int32_t additionalProjectiles = 0;
     ProjectileCountModifier.Raise(*tower_, additionalProjectiles);

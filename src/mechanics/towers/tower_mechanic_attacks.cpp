@@ -265,8 +265,9 @@ void Binding::FireBloodLaserVolley() {
     TowerAttackSolver_Bullet* solver = Solver();
     if (!IsAlive() || !solver || !BulletTemplate()) return;
     const auto read = [&](EUnitProperty property) { return Tower->ReadPropertyValue(property); };
-    const std::int32_t count =
-        std::max(1, DamageIntMath::TruncateToDamageInt(static_cast<double>(read(EUnitProperty::BulletNum))));
+    const std::int32_t count = SaturatingAddPositive(
+        std::max(1, DamageIntMath::TruncateToDamageInt(static_cast<double>(read(EUnitProperty::BulletNum)))),
+        DamageIntMath::ClampToDamageInt(solver->AdditionalProjectileCount()));
     const float splitAngle = read(EUnitProperty::BulletSplitAngle);
     const float spread = read(EUnitProperty::RandomBulletSplitAngle);
     const Vector3 origin =
@@ -296,7 +297,6 @@ void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObjec
     const float range = std::max(kNearlyZero, Tower->ReadPropertyValue(EUnitProperty::AttackRange));
     BulletInfo info;
     Solver()->FillExternalAttackBulletInfo(info);
-    info.isChaseTarget = false;
     if (info.speed <= kNearlyZero) info.speed = std::max(kSlowestLaserSpeed, range * kLaserSpeedPerRange);
     if (info.PenetrationNum >= 0) info.PenetrationNum = std::max(info.PenetrationNum, bounceCount);
 

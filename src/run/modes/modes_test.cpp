@@ -32,6 +32,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_units.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_views.h"
 
@@ -281,6 +282,31 @@ TEST_F(Modes, SkillsForThePrincessesWeaponStrengthenASurvivorsGun) {
     EXPECT_FLOAT_EQ(Stat(gun), 2 * usual);
     EndFight();
     EXPECT_FLOAT_EQ(Stat(gun), usual);
+}
+
+// All colliders of the gun in her hands are off, and yet she touches it.
+TEST_F(Modes, SkillsForWhatThePrincessTouchesReachASurvivorsGun) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_Pistol");
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    const TowerBase &held = *Ref(Slot().HeldTower()), &standing = PutTower(*this, "T_Pistol", {1, 5});
+    StartEmptyFight(*this);
+    const auto numbers = [](const TowerBase& gun) {
+        return std::vector{Stat(gun), Stat(gun, EUnitProperty::AttackSpeed), Weight(gun),
+                           static_cast<float>(gun.Armor())};
+    };
+    for (const char* id : {"S_EdibleOil", "S_IronHourglass", "S_TurtleShell", "S_CementBucket",
+                           "S_SilverThread", "S_PlumbBob"}) {
+        SCOPED_TRACE(id);
+        const std::vector<float> before = numbers(held);
+        Skill& skill = GrantSkill(*this, id);
+        Princess().TeleportTo(standing.Transform().Position().XY());
+        Run(0.1);
+        skill.Execute();
+        Run(3.5);
+        EXPECT_NE(numbers(held), before);
+        EXPECT_EQ(numbers(held), numbers(standing));
+    }
 }
 
 TEST_F(Modes, ASafePaysASurvivorOnlyForTheHarmThatItTakes) {

@@ -191,8 +191,9 @@ void Skill_PlumbBob::LogicUpdate() {
     const Vector2 position = player->BodyPosition();
     const Vector2 before = std::exchange(lastPlayerPosition, position).value_or(position);
     const bool isInCombat = Helpers::IsInCombat();
-    if (!isInCombat || player->GetMoveInput().SquaredLength() > 0.0001f ||
-        (position - before).SquaredLength() > MovementPositionEpsilonSqr) {
+    // The wind of the desert carries her along; that isn't walking.
+    const bool isMoving = Distance(position, before) > SlowestWalkPerSecond * FrameSeconds();
+    if (!isInCombat || player->GetMoveInput().SquaredLength() > 0.0001f || isMoving) {
         idleTimer = 0;
         RemoveWhere([&](const FieldItem& item) { return !isInCombat || !IsMassLocked(item); });
         return;

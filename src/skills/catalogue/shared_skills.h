@@ -81,7 +81,7 @@ public:
     void ApplyMassLockBonus(SceneObject* target, UnitState* state, bool grantPermanentBonus);
 
 private:
-    static constexpr float IdleThresholdSeconds = 3, MovementPositionEpsilonSqr = 0.000025f;
+    static constexpr float IdleThresholdSeconds = 3, SlowestWalkPerSecond = 1;
     static constexpr float MassLockWeightMultiplier = 2;
     static constexpr std::string_view RuntimeWeightSourceKey = "Skill_PlumbBob";
 

@@ -16,6 +16,7 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "meta/achievement_events.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 
 #include <algorithm>
@@ -117,6 +118,9 @@ FieldItemSnapshot::FieldItemSnapshot() {
 TouchSnapshot::TouchSnapshot() {
     const ScratchList<Ref<SceneObject>> objects;
     if (PlayerController* player = Helpers::MainPlayer()) player->GetTouchedObjects(*objects);
+    // A gun in her hands has no collider that hers could meet.
+    if (const SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current(); slot && slot->HeldTower())
+        objects->emplace_back(slot->HeldTower()->Object());
     AppendLivingUnitsOn(*objects, **this);
 }
 

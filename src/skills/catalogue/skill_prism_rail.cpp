@@ -40,7 +40,7 @@ public:
 
 private:
     static constexpr float Duration = 6, VerticalHalfLength = 6, HorizontalHalfLength = 9,
-                           ScreenEdgePadding = 1;
+                           ScreenEdgePadding = 1, BodyHalfWidth = 0.25f;
     static constexpr float BaseOpacity = 0.7f, FadeInDuration = 0.2f, FadeOutDuration = 0.3f,
                            BreathPeriod = 1.4f;
     static constexpr float kPi = std::numbers::pi_v<float>, kSplitDegrees = 12;
@@ -116,8 +116,9 @@ private:
                 continue;
             const Vector2 from = bullet.Motion.PrevPosition, to = bullet.Motion.Position;
             const float before = mirror.ToLocal(from).x, after = mirror.ToLocal(to).x;
-            if (std::abs(before - after) <= 0.0001f || before * after > 0) continue;
-            const Vector2 crossing = from + (to - from) * Clamp01(before / (before - after));
+            const bool crosses = std::abs(before - after) > 0.0001f && before * after <= 0;
+            if (!crosses && !IsFiredFromWithin(mirror, bullet)) continue;
+            const Vector2 crossing = crosses ? from + (to - from) * Clamp01(before / (before - after)) : from;
             const std::int64_t key = std::int64_t{bullet.Identity.Version} << 32 |
                                      static_cast<std::uint32_t>(bullet.Identity.InstanceId);
             if (std::abs(mirror.ToLocal(crossing).y) > halfLength || !mirror.ProcessedBullets.Add(key))
@@ -126,6 +127,15 @@ private:
             if (Bonds::IsActive(kBond))
                 Split(bullet, crossing, Count(Bonds::GetAttributeValue(kBond, 0, 2), 1));
         }
+    }
+    // While she stands in the glass, her muzzle reaches out of it, and her shots begin beyond.
+    static bool IsFiredFromWithin(const MirrorInstance& mirror, const BulletRuntime& bullet) {
+        const BulletMotion& motion = bullet.Motion;
+        const bool hasJustLeft =
+            motion.TraveledDistance <= Distance(motion.PrevPosition, motion.Position) + 0.001f;
+        const PlayerController* player = Helpers::MainPlayer();
+        return hasJustLeft && player && bullet.Refs.StandPoint == UnitStandPoint::Player &&
+               std::abs(mirror.ToLocal(player->VisualCenterPosition().XY()).x) <= BodyHalfWidth;
     }
     static void Split(BulletRuntime& bullet, Vector2 place, std::int32_t count) {
         if (count < 2 || bullet.HasFlag(BulletFlags::SplitLensDerived)) return;

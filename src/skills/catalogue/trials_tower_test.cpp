@@ -306,7 +306,15 @@ const SkillTrials shots{
              return stacks;
          }},
     {.id = "S_LuckyBall",
-     .units = {{"T_Pistol", {0, 0}}, {"T_Pistol", {3, 0}}, {"T_Pistol", {6, 0}}, {"T_Pistol", {9, 0}}},
+     // The ball would be wasted on a trap.
+     .units = {{"T_Pistol", {0, 0}},
+               {"T_Pistol", {3, 0}},
+               {"T_Pistol", {6, 0}},
+               {"T_Pistol", {9, 0}},
+               {"T_BasicMine", {0, 6}},
+               {"T_BasicMine", {2, 6}},
+               {"T_BasicMine", {4, 6}},
+               {"T_BasicMine", {6, 6}}},
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Cast();

@@ -1,0 +1,168 @@
+// What a text promises for all guns holds for those that fire beams, circling bullets and waves too.
+#include "catalog/black_board/game_black_board.h"
+#include "field/bullets/bullet_runtime.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/entities/tower_attack_solver_bullet.h"
+#include "field/physics2d/light_body.h"
+#include "save/save_manager.h"
+#include "skills/bonds/skill_bond_data.h"
+#include "skills/extra_bullet_decorator.h"
+#include "skills/skill_manager.h"
+#include "testing/family_trial.h"
+#include "testing/play_mechanisms.h"
+#include "testing/play_skills.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+class EveryGun : public MechanismFixture {
+protected:
+    void SetUp() override {
+        MechanismFixture::SetUp();
+        // The heroes mustn't end the run meanwhile.
+        auto& dragon = DragonUnit().Get<TowerBase>();
+        dragon.SetMaxHp(kDummyHealth);
+        dragon.SetHp(kDummyHealth);
+    }
+    // Without the records that only tell a weapon's damage apart.
+    static std::vector<std::string> Some(const std::vector<std::string>& always) {
+        std::vector<std::string> guns = MembersOf(Family::Guns);
+        std::erase_if(guns, [](const std::string& id) {
+            return GameBlackBoard::Instance()->GetTowerData(id)->RankLevel == EItemRarity::Unique;
+        });
+        return SomeOf(guns, 8, always);
+    }
+    struct Shots {
+        int count = 0, following = 0, piercing = 0;
+    };
+    // Those that leave the gun with its next attack. Until then the skill is cast again and again.
+    Shots NextAttack(const TowerBase& gun, Skill* cast = nullptr) {
+        std::set<std::int64_t> known;
+        Shots shots;
+        const auto look = [&] {
+            for (const BulletRuntime* shot : BulletWorldDriver::Instance()->ActiveBullets()) {
+                // The pools and blasts of earlier hits are no shots, but a wave is.
+                if (shot->Identity.Kind == BulletKind::Area &&
+                    !shot->HasFlag(BulletFlags::CountsAsDirectWeaponHit))
+                    continue;
+                const std::int64_t id =
+                    std::int64_t{shot->Identity.Version} << 32 | shot->Identity.InstanceId;
+                if (shot->Refs.SourceTower != &gun || !known.insert(id).second) continue;
+                ++shots.count;
+                shots.following += shot->HasFlag(BulletFlags::ChaseTarget);
+                shots.piercing = shot->Combat.PenetrationLimit;
+            }
+        };
+        look();
+        shots = {};
+        const Subscription attack = gun.attackSolver->parentTower->OnTowerAttack.Subscribe(look);
+        for (int seconds = 0; seconds < 15 && shots.count == 0; ++seconds) {
+            if (cast) {
+                cast->ResetResources();
+                cast->Execute();
+            }
+            (void)RunUntil([&] { return shots.count > 0; }, 1);
+        }
+        // Those of a line come one after another.
+        gun.attackSolver->SuppressAutomaticAttacks();
+        const bool isLine = gun.attackSolver->BulletSpawnArrangeType == EMutilBulletSpawnArrange::aline;
+        for (int frame = 0; isLine && frame < 30; ++frame) {
+            Step();
+            look();
+        }
+        gun.attackSolver->RestoreAutomaticAttacks();
+        return shots;
+    }
+    // Nothing ends a hero or turns it into a sheep.
+    void PutHeroNear(const TowerBase& gun) {
+        EnemyBase& hero = PutEnemy(*this, "B_SwordHero", gun.Transform().Position().XY() + Vector2{-2, 0});
+        hero.FillHpTo(kDummyHealth);
+        hero.Rb()->SetBodyType(LightBodyType::Static);
+    }
+    std::string FaultsAmongSome(FunctionRef<std::string(TowerBase& gun)> trial) {
+        Fight();
+        return FaultsAmong(Some(
+                               // One of each kind of shot, whatever the sample holds.
+                               {"T_Pistol", "T_LaserGun", "T_BloodLaserRifle", "T_MagFlowGun",
+                                "T_ForceWaveGun", "T_MetalTorrent"}),
+                           [&](const std::string& id) {
+                               TowerBase& gun = PutTower(*this, id, {1, 3});
+                               PutHeroNear(gun);
+                               const std::string fault = trial(gun);
+                               Remove(gun);
+                               for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
+                               return fault;
+                           });
+    }
+};
+
+TEST_F(EveryGun, FiresOneMoreBullet) {
+    class Copier;
+    EXPECT_EQ(FaultsAmongSome([&](TowerBase& gun) -> std::string {
+                  const int usual = NextAttack(gun).count;
+                  gun.attackSolver->AddAttackModifier(
+                      std::make_shared<ExtraBulletDecorator<Copier>>(nullptr, nullptr, 1));
+                  const int more = NextAttack(gun).count;
+                  return more == usual + 1 ? "" : Format("{0} shots after {1}", more, usual);
+              }),
+              "");
+}
+
+TEST_F(EveryGun, FollowsItsTargetsUnderTheRadarAndThenPiercesMore) {
+    SkillBondDataSO& bond = *Ref(SkillBondDataCatalog::GetSkillBondData("B_SonicLock"));
+    SaveManager::ActiveProgressInputs()->SetUnlockedItems({bond.ID});
+    for (const SkillDataSO* skill : bond.GetSourceSkillDatas()) GrantSkill(*this, skill->ID);
+    Skill& radar = *SkillManager::Instance()->FindSkillById("S_Radar");
+    EXPECT_EQ(FaultsAmongSome([&](TowerBase& gun) -> std::string {
+                  const int usual = NextAttack(gun).piercing;
+                  const Shots shots = NextAttack(gun, &radar);
+                  if (shots.count == 0) return "no shot";
+                  if (shots.following < shots.count) return "some shots don't follow";
+                  if (usual >= 0 && shots.piercing != usual + 3)
+                      return Format("pierces {0} after {1}", shots.piercing, usual);
+                  return "";
+              }),
+              "");
+}
+
+// It turns shots that miss. Those that circle their gun only went on circling for longer.
+TEST_F(EveryGun, KeepsItsCirclingBulletsNoLongerWithABoomerang) {
+    const TowerBase& gun = PutTower(*this, "T_MagFlowGun", {1, 3});
+    Fight();
+    PutHeroNear(gun);
+    const auto life = [&] {
+        for (BulletRuntime* shot : Bullets()) BulletWorldDriver::RequestEnd(shot);
+        Step(2);
+        EXPECT_TRUE(RunUntil([] { return !Bullets().empty(); }));
+        return Bullets().front()->Motion.LifeSpan;
+    };
+    const float usual = life();
+    GrantSkill(*this, "S_Boomerang");
+    EXPECT_EQ(life(), usual);
+}
+
+TEST_F(EveryGun, IsMadeFasterByEachCharmForAttackSpeed) {
+    const char* charms[] = {"P_Lubricant", "P_BalanceBooster", "P_VortexVane", "P_ZeroResistancePotion",
+                            "P_TurboCharger"};
+    EXPECT_EQ(FaultsAmong(Some({"T_Gatling", "T_MetalTorrent"}),
+                          [&](const std::string& id) {
+                              TowerBase& gun = PutTower(*this, id, {1, 3});
+                              const float usual = Stat(gun, EUnitProperty::AttackSpeed);
+                              const Vector2Int below = CellsHeldBy(*gun.gridUnit).front() - Vector2Int{0, 1};
+                              std::string faults;
+                              for (const char* charm : charms) {
+                                  GeneBase& gene = PutGene(*this, charm, below);
+                                  const float speed = Stat(gun, EUnitProperty::AttackSpeed);
+                                  if (speed < 1.1f * usual)
+                                      faults += Format("{0} after {1} beside {2}. ", speed, usual, charm);
+                                  Remove(gene);
+                              }
+                              Remove(gun);
+                              return faults;
+                          }),
+              "");
+}
+
+}  // namespace
+}  // namespace game
