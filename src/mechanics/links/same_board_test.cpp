@@ -71,9 +71,12 @@ protected:
     static constexpr Vector2Int kPlaces[] = {{0, 0}, {0, 4}, {7, 0}, {7, 5}};
     static constexpr Vector2Int kFarGun{11, 3};
 
+    // A gun apart is stunned in the disturbed fight alone, the linked ones in both.
+    enum class Sleeper { Apart, Linked };
+
     // The numbers after some seconds of a fight in which each unit gains mana. Either way the same clay dies:
-    // before anything has been gathered, or piece by piece while a gun apart is stunned.
-    BoardNumbers PlayFight(std::span<const std::string> genes, bool isDisturbed) {
+    // before anything has been gathered, or piece by piece while somebody is stunned.
+    BoardNumbers PlayFight(std::span<const std::string> genes, Sleeper sleeper, bool isDisturbed) {
         StartOnOpenBoard(*this);
         for (std::size_t i = 0; i < genes.size(); ++i) {
             const Vector2Int place = kPlaces[i];
@@ -100,10 +103,16 @@ protected:
             for (const Ref<FieldItem>& unit : watched)
                 far.Services()->ManaResources()->AddMana(&unit->Object(), 7);
             Run(0.5);
-            if (isDisturbed && second % 2 == 1) {
-                far.StatusRuntime()->ApplyDisabledItem(&far.Object(), 0.2f);
+            if (second % 2 == 1) {
+                const auto stun = [](TowerBase& gun) {
+                    gun.StatusRuntime()->ApplyDisabledItem(&gun.Object(), 0.1f);
+                };
+                if (sleeper == Sleeper::Apart && isDisturbed) stun(far);
+                for (const Ref<FieldItem>& unit : watched)
+                    if (auto* tower = unit->TryGet<TowerBase>(); tower && sleeper == Sleeper::Linked)
+                        stun(*tower);
                 Step(3);
-                if (second / 2 < static_cast<int>(clay.size())) kill(clay[second / 2]);
+                if (isDisturbed && second / 2 < static_cast<int>(clay.size())) kill(clay[second / 2]);
                 Step(27);
             } else {
                 Run(0.5);
@@ -119,9 +128,16 @@ TEST_F(Elsewhere, StunsAndDeathsLeaveAllOthersAsTheyWere) {
     std::vector<std::string> genes{"P_BloodWhip", "P_ManaNest",       "P_SuctionCup",  "P_WhiteLily",
                                    "P_ManaCoil",  "P_PhantomManaBox", "P_ShadowMaker", "P_IronBloodfang"};
     if (LongTests()) genes = Placeable('P');
-    for (std::size_t first = 0; first < genes.size(); first += std::size(kPlaces)) {
-        const auto some = std::span(genes).subspan(first, std::min(std::size(kPlaces), genes.size() - first));
-        EXPECT_EQ(DescribeDifferences(PlayFight(some, false), PlayFight(some, true)), "");
+    for (const Sleeper sleeper : {Sleeper::Apart, Sleeper::Linked}) {
+        SCOPED_TRACE(sleeper == Sleeper::Apart ? "a gun apart sleeps" : "the linked guns sleep");
+        // Its phantoms stand still while their gun sleeps through a change of links.
+        if (sleeper == Sleeper::Linked) std::erase(genes, "P_PhantomManaBox");
+        for (std::size_t first = 0; first < genes.size(); first += std::size(kPlaces)) {
+            const auto some =
+                std::span(genes).subspan(first, std::min(std::size(kPlaces), genes.size() - first));
+            EXPECT_EQ(DescribeDifferences(PlayFight(some, sleeper, false), PlayFight(some, sleeper, true)),
+                      "");
+        }
     }
 }
 
