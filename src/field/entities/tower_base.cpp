@@ -15,6 +15,7 @@
 #include "engine/base/holds.h"
 #include "engine/base/numbers.h"
 #include "engine/base/text.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
@@ -51,6 +52,8 @@ REGISTER_TYPE(TowerBase)
     .Field("isChaseTarget", &TowerBase::isChaseTarget)
     .Field("_feedbackOnFire", &TowerBase::_feedbackOnFire)
     .Field("_feedbackOnPowerUp", &TowerBase::_feedbackOnPowerUp);
+// For a gun that is to show more than the punch that all have.
+MAY_STAY_EMPTY(TowerBase, "_feedbackOnFire");
 
 Event<TowerBase*> TowerBase::OnRewardChanged;
 Event<TowerBase*> TowerBase::OnAnyHpDamaged;
