@@ -25,6 +25,7 @@
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
+#include "meta/achievements/achievement_manager.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_manager.h"
 #include "run/loop/game_time_tracker.h"
@@ -99,6 +100,8 @@ private:
         draft_.SetCursedVaultPendingCurses(owner_.cursedVaultCurses_->CaptureCheckpoint());
         if (MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting())
             upgrades->CaptureCheckpoint(draft_);
+        if (const auto* achievements = owner_.World().FindFirst<AchievementManager>(true))
+            achievements->CaptureCheckpoint(draft_);
         draft_.SetRandomSeed(owner_.EnsureSingleRunRandomSeed());
         if (InRunEventManager* rescues = InRunEventManager::TryGetExisting())
             draft_.SetEvents(rescues->ExportRunState());

@@ -32,6 +32,7 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/link_manager.h"
+#include "meta/achievements/achievement_manager.h"
 #include "meta/meta_progress_crafted_item_runtime.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_manager.h"
@@ -253,6 +254,8 @@ private:
             owner_.cursedVaultCurses_->RestoreCheckpoint(OptionalOf(saved_.CursedVaultPendingCurses()));
         if (MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting())
             upgrades->RestoreCheckpoint(saved_);
+        if (auto* achievements = owner_.World().FindFirst<AchievementManager>(true))
+            achievements->RestoreCheckpoint(saved_);
     }
 
     static void GiveToPrincess(TowerBase& tower) {

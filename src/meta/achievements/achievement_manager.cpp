@@ -6,11 +6,16 @@
 #include "engine/registry/register.h"
 #include "engine/time/frame_clock.h"
 #include "save/achievement_save_manager.h"
+#include "save/format/save_fields.h"
+#include "save/run_checkpoint_data.h"
 
 namespace game {
 namespace {
 
 constexpr float kAutoSaveInterval = 30;
+
+constexpr std::string_view kSpoiledVictories = "SpoiledVictories";
+REGISTER_SAVE_FIELDS({SaveField::Of<IdList>(kSpoiledVictories, {.run = 64}, RunOnlyKeys)});
 
 }  // namespace
 
@@ -101,6 +106,19 @@ bool AchievementManager::DebugCompleteAchievement(AchievementKey key) {
     AchievementSaveManager::MarkAchievementCompleted(EnumName(key));
     OnAchievementCompleted.Raise(key);
     return true;
+}
+
+void AchievementManager::CaptureCheckpoint(RunCheckpointData& checkpoint) const {
+    IdList spoiled;
+    for (const auto& [key, entry] : achievements_)
+        if (entry.handler->IsSpoiled) spoiled.emplace_back(EnumName(key));
+    checkpoint.Apply(kSpoiledVictories, SaveValue(std::move(spoiled)));
+}
+
+void AchievementManager::RestoreCheckpoint(const RunCheckpointData& checkpoint) {
+    const SaveValue* value = checkpoint.TryGetValue(kSpoiledVictories);
+    const IdList* spoiled = value ? value->TryGet<IdList>() : nullptr;
+    for (auto& [key, entry] : achievements_) entry.handler->IsSpoiled = ListHolds(spoiled, EnumName(key));
 }
 
 }  // namespace game

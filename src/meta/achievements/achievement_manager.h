@@ -13,6 +13,7 @@
 namespace game {
 
 class AchievementManager;
+class RunCheckpointData;
 
 // One achievement while it can be earned. What listens in its name ends with it.
 class AchievementBase : public Receiver {
@@ -21,6 +22,8 @@ public:
 
     AchievementManager& Manager;
     const AchievementKey Key;
+    // The run has broken what its victory asks for. Nothing forgives that before the run ends.
+    bool IsSpoiled = false;
 
     void AddProgress(std::int32_t amount);
     void AddProgressIf(bool isMet) { AddProgress(isMet ? 1 : 0); }
@@ -87,6 +90,9 @@ public:
     static bool IsAchievementCompleted(AchievementKey key);
     // True when this call has completed it.
     bool DebugCompleteAchievement(AchievementKey key);
+
+    void CaptureCheckpoint(RunCheckpointData& checkpoint) const;
+    void RestoreCheckpoint(const RunCheckpointData& checkpoint);
 
 private:
     struct Entry {

@@ -53,14 +53,10 @@ void OnVictoryIf(Rule& rule, Condition isMet) {
     LevelManager::OnVictory.Add(&rule, [&rule, isMet] { rule.AddProgressIf(isMet()); });
 }
 
-// A victory counts unless the answered flag was set since the run began, or since the last victory.
-bool& OnCleanVictory(Rule& rule, bool victoryForgives) {
-    bool& isSpoiled = rule.Keep(false);
-    OnState(rule, LevelState::Standby, [&isSpoiled] { isSpoiled = false; });
-    OnVictoryIf(rule, [&isSpoiled, victoryForgives] {
-        return !std::exchange(isSpoiled, isSpoiled && !victoryForgives);
-    });
-    return isSpoiled;
+// A victory counts unless the run has spoiled it, be it before an earlier victory or before it was continued.
+void OnCleanVictory(Rule& rule) {
+    OnState(rule, LevelState::Standby, [&rule] { rule.IsSpoiled = false; });
+    OnVictoryIf(rule, [&rule] { return !rule.IsSpoiled; });
 }
 
 template <class Predicate>
@@ -220,14 +216,14 @@ void Achievement_SwordVictory(Rule& rule) {
 }
 
 void Achievement_NoDamageVictory(Rule& rule) {
-    bool& hasBasementTakenDamage = OnCleanVictory(rule, true);
+    OnCleanVictory(rule);
     // Looked for again and again: a restored run makes its dragon anew.
-    const auto watchDragon = [&rule, &hasBasementTakenDamage] {
+    const auto watchDragon = [&rule] {
         SpawnManager* spawns = SpawnManager::TryGetExisting();
         if (!spawns) return;
         for (const Ref<TowerBase>& tower : spawns->TowerList())
             if (tower && tower->IsBasement())
-                tower->OnDamaged.Replace(&rule, [&hasBasementTakenDamage] { hasBasementTakenDamage = true; });
+                tower->OnDamaged.Replace(&rule, [&rule] { rule.IsSpoiled = true; });
     };
     OnState(rule, LevelState::Shop, watchDragon);
     OnState(rule, LevelState::Combat, watchDragon);
@@ -235,16 +231,16 @@ void Achievement_NoDamageVictory(Rule& rule) {
 
 void Achievement_NeverLeaveDragon(Rule& rule) {
     static constexpr float kMaxDistance = 2;
-    bool& hasLeftDragon = OnCleanVictory(rule, true);
-    Hub::OnDistanceFromBasement.Add(&rule, [&hasLeftDragon](float distance) {
+    OnCleanVictory(rule);
+    Hub::OnDistanceFromBasement.Add(&rule, [&rule](float distance) {
         if (distance > kMaxDistance && LevelManager::CurrentState() == LevelState::Combat)
-            hasLeftDragon = true;
+            rule.IsSpoiled = true;
     });
 }
 
 void Achievement_NoRerollVictory(Rule& rule) {
-    bool& hasRerolled = OnCleanVictory(rule, false);
-    Hub::OnShopRefreshed.Add(&rule, [&hasRerolled] { hasRerolled = true; });
+    OnCleanVictory(rule);
+    Hub::OnShopRefreshed.Add(&rule, [&rule] { rule.IsSpoiled = true; });
 }
 
 void Achievement_SingleWeaponLastWave(Rule& rule) {
@@ -257,15 +253,16 @@ void Achievement_SingleWeaponLastWave(Rule& rule) {
     OnVictoryIf(rule, [&weaponCountAtLastWave] { return weaponCountAtLastWave == 1; });
 }
 
-// The dragon is one of a kind, and can't be left at home.
+// The dragon is one of a kind, and can't be left at home. A victory in endless play that was continued has no
+// last fight to show, and its run has been judged at the first victory.
 void Achievement_CommonOnlyVictory(Rule& rule) {
-    bool& hasNonCommon = rule.Keep(false);
-    OnLastFight(rule, [&hasNonCommon] {
-        hasNonCommon = CountTowers([](const TowerBase& tower) {
-                           return !tower.IsBasement() && tower.Rarity() != EItemRarity::Rank1;
-                       }) > 0;
+    bool& hasOnlyCommon = rule.Keep(false);
+    OnLastFight(rule, [&hasOnlyCommon] {
+        hasOnlyCommon = CountTowers([](const TowerBase& tower) {
+                            return !tower.IsBasement() && tower.Rarity() != EItemRarity::Rank1;
+                        }) == 0;
     });
-    OnVictoryIf(rule, [&hasNonCommon] { return !hasNonCommon; });
+    OnVictoryIf(rule, [&hasOnlyCommon] { return hasOnlyCommon; });
 }
 
 void Achievement_BrokenItemsClear(Rule& rule) {

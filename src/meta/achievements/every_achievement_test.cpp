@@ -10,6 +10,7 @@
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
+#include "engine/base/test_mode.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/entities/player_controller.h"
@@ -17,6 +18,7 @@
 #include "meta/achievements/achievement_database.h"
 #include "meta/achievements/achievement_manager.h"
 #include "meta/achievements/game_achievement_rules.h"
+#include "run/hud/endless_victory_long_press.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "run/waves/wave_manager.h"
@@ -25,6 +27,7 @@
 #include "testing/machine_player.h"
 #include "testing/play_camp.h"
 #include "testing/play_mechanisms.h"
+#include "testing/play_next_run.h"
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
@@ -125,6 +128,50 @@ protected:
         WinFight(*this);
         WaitForState(*this, LevelState::Settlement, 20);
         MachinePlayer(*this, 1).LeaveSettlement();
+    }
+
+    // A run of two rounds, which ends with the last one or after it in endless play. Answers what it has
+    // earned.
+    struct Way {
+        bool isSpoiled = false, isContinued = false, isEndless = false;
+    };
+    std::vector<std::string> PlayToItsEnd(const Way& way) {
+        StartOnOpenBoard(*this);
+        Saved::Reset();
+        StartOnOpenBoard(*this);
+        LevelManager::Instance()->SkipRound(LevelManager::Instance()->MaxRound() - 2);
+        WaitForOpenShop(*this);
+        if (way.isSpoiled) {
+            Click(*ShopController::Instance()->RefreshBtn());
+            PutTower(*this, "T_Gatling", {1, 1});
+        }
+        StartEmptyFight(*this);
+        if (way.isSpoiled) {
+            PlayerController::MainPlayer()->TeleportTo({-6, 0});
+            Step(3);
+            HurtDragon();
+        }
+        WinFight(*this);
+        PlayToNextShop(*this);
+        if (way.isContinued) SaveAndContinueInShop(*this);
+        StartEmptyFight(*this);
+        Run(1);
+        WinFight(*this);
+        WaitForState(*this, LevelState::Settlement, 20);
+        if (way.isEndless) {
+            EXPECT_TRUE(MachinePlayer(*this, 1).ContinueEndless());
+            if (way.isContinued) SaveAndContinueInShop(*this);
+            MoveTo(Find<EndlessVictoryLongPress>());
+            HoldKey(key::kMouse0);
+            WaitForState(*this, LevelState::Settlement, 20);
+            ReleaseKey(key::kMouse0);
+        }
+        Step();
+        return Saved::GetCompletedAchievements();
+    }
+    void HurtDragon() {
+        TowerBase& dragon = DragonUnit().Get<TowerBase>();
+        while (dragon.Hp() == dragon.MaxHp()) Hurt(dragon, 1);
     }
 
     std::vector<AchievementKey> earned_;
@@ -263,8 +310,7 @@ TEST_F(EveryAchievement, ThoseOfVictories) {
     StartEmptyFight(*this);
     PlayerController::MainPlayer()->TeleportTo({-6, 0});
     Step(3);
-    while (DragonUnit().Get<TowerBase>().Hp() == DragonUnit().Get<TowerBase>().MaxHp())
-        Hurt(DragonUnit().Get<TowerBase>(), 1);
+    HurtDragon();
     for (const Ref<TowerBase>& gun : guns) gun->Dead();
     Win();
     std::erase(earned_, FirstPassNight);
@@ -279,6 +325,21 @@ TEST_F(EveryAchievement, ThoseOfVictories) {
     Win();
     EXPECT_THAT(earned_, UnorderedElementsAre(SwordVictory, NoDamageVictory, NeverLeaveDragon,
                                               NoRerollVictory, SingleWeaponLastWave, CommonOnlyVictory));
+}
+
+TEST_F(EveryAchievement, TheSameRunEarnsTheSameByEveryWayToItsEnd) {
+    for (const bool isSpoiled : {true, false}) {
+        if (!isSpoiled && !LongTests()) continue;
+        const std::vector<std::string> straight = PlayToItsEnd({isSpoiled});
+        EXPECT_EQ(std::ranges::count(straight, "NoDamageVictory"), isSpoiled ? 0 : 1);
+        for (const auto& [isContinued, isEndless] :
+             {std::pair(true, true), std::pair(true, false), std::pair(false, true)}) {
+            if (!(isContinued && isEndless) && !LongTests()) continue;
+            EXPECT_THAT(PlayToItsEnd({isSpoiled, isContinued, isEndless}),
+                        testing::UnorderedElementsAreArray(straight))
+                << "spoiled " << isSpoiled << ", continued " << isContinued << ", endless " << isEndless;
+        }
+    }
 }
 
 TEST_F(EveryAchievement, HasARowThatAgreesWithItsTextsAndTheTutorialIsAMilestone) {
