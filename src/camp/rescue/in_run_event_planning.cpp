@@ -5,6 +5,7 @@
 #include "engine/base/random.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/obstacles/obstacle_placement_rules.h"
 #include "field/physics2d/light_composite_collider.h"
 
 #include <algorithm>
@@ -82,7 +83,7 @@ std::optional<std::vector<GridUnit*>> Planning::TryCollectOccupants(const InRunE
         if (!tile) return {};
         GridUnit* unit = tile->gridUnit.Get();
         if (!unit) continue;
-        if (EventObjectiveGridUnit::Is(unit) ||
+        if (EventObjectiveGridUnit::Is(unit) || ObstaclePlacementRules::IsMovementBlocked(unit) ||
             (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
             return {};
         if (std::ranges::find(occupants, unit) == occupants.end()) occupants.push_back(unit);

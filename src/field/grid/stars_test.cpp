@@ -174,6 +174,25 @@ TEST_F(Stars, AreDullBesideAGunThatOldBonesCutOff) {
     EXPECT_FALSE(IsLit(charm, gun));
 }
 
+TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
+    // Armor with time, and protection from a hit.
+    const auto describe = [&](const char* obstacle) {
+        StartOnOpenBoard(*this);
+        auto& gun = PutTower(*this, "T_Pistol", {5, 4});
+        PutObstacle(*this, obstacle, {4, 4});
+        PutLinked("P_EnergyShield", {5, 5});
+        PutLinked("P_ArmorConnector", {6, 4});
+        StartQuietFight(*this);
+        Run(12);
+        const std::int32_t armor = gun.Armor(), health = gun.Hp();
+        gun.SetArmor(0);
+        Hurt(gun, 3);
+        return Format("{0} armor, {1} lost", armor > 0 ? "some" : "no", health - gun.Hp());
+    };
+    EXPECT_EQ(describe("O_Stone"), "some armor, 0 lost");
+    EXPECT_EQ(describe("O_Remains"), "no armor, 3 lost");
+}
+
 // Whatever the star beside a trap promises for hits.
 TEST_F(Stars, BesideATrapHoldForItsStrikes) {
     const auto trial = [&](const std::string& trap) {

@@ -1,5 +1,6 @@
 #include "field/obstacles/obstacle_worm_movement.h"
 
+#include "camp/event_objective_grid_unit.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
@@ -60,7 +61,8 @@ bool ObstacleWormMovement::TryCollectTargetTiles(const GridTile& origin) {
 bool ObstacleWormMovement::TryAddTargetTile(GridTile* tile) {
     if (!tile || !tile->IsUnlocked()) return false;
     const GridUnit* occupant = tile->gridUnit.Get();
-    if (GridUnit::AffectsEnemyNavigation(occupant) || ObstaclePlacementRules::IsMovementBlocked(occupant))
+    if (GridUnit::AffectsEnemyNavigation(occupant) || EventObjectiveGridUnit::Is(occupant) ||
+        ObstaclePlacementRules::IsMovementBlocked(occupant))
         return false;
     _targetTiles.push_back(tile);
     return true;

@@ -52,7 +52,7 @@ bool CanLink(const EconomyChargeSource& source, const SceneObject& target, bool 
     if (source.IsDisposed() || !source.Gene() || &source.Gene()->Object() == &target) return false;
     const auto* tower = target.TryGet<TowerBase>();
     const auto* gene = target.TryGet<GeneBase>();
-    if (!tower && !gene) return false;
+    if ((!tower && !gene) || LinkEffectReach::IsCutOffFromGenes(&target)) return false;
     if (throughConnector && gene && ConnectorRules::IsConnectorGeneId(gene->ContentId())) return false;
     switch (source.Kind()) {
         case Kind::MoneyTree: return tower != nullptr;

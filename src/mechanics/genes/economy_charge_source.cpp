@@ -62,9 +62,10 @@ std::vector<Ref<FieldItem>> LinkedItems(const FieldItem& owner) {
     return items;
 }
 
-bool IsLivingNeighbour(const FieldItem* item, const FieldItem* other) {
+bool ReachesNeighbour(const FieldItem* item, const FieldItem* other) {
     return item && other && !other->IsDead() &&
-           GridAdjacencyRules::AreNeighbors(&item->Object(), &other->Object());
+           GridAdjacencyRules::AreNeighbors(&item->Object(), &other->Object()) &&
+           !LinkEffectReach::IsCutOffFromGenes(&other->Object());
 }
 
 void ChargeAttack(TowerBase* tower, const EconomyChargeConfiguration& charger, std::int32_t copies,
@@ -207,7 +208,7 @@ void EconomyChargeSource::CompleteCharge() {
                 ChargeAccelerationRules::AccelerateTower(tower, kAllTheWay);
             else
                 service_.Accelerate(&item->Object(), kAllTheWay);
-        } else if (IsLivingNeighbour(Gene(), item.Get())) {
+        } else if (ReachesNeighbour(Gene(), item.Get())) {
             if (kind_ == Charger)
                 ChargeAttack(tower, configuration_, EffectCopies(), gene_->Persistence()->LogicalId(), id_);
             else if (!tower || !tower->IsBasement())
@@ -432,7 +433,7 @@ void EconomyChargeLink::CompleteCharge() {
     if (tower_) return ChargeAttack(tower_.Get(), configuration_, effectCopies_, sourceUnit_, contentId_);
     // A gene at the connector's other end acts as a charger itself.
     for (const Ref<FieldItem>& item : LinkedItems(*target_))
-        if (IsLivingNeighbour(target_.Get(), item.Get()))
+        if (ReachesNeighbour(target_.Get(), item.Get()))
             ChargeAttack(item->Object().TryGet<TowerBase>(), configuration_, effectCopies_, sourceUnit_,
                          contentId_);
     chargeCompletions_.Notify(Target());

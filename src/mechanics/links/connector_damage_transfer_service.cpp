@@ -2,6 +2,7 @@
 
 #include "combat/statuses/host_damage_commit.h"
 #include "field/entities/gene_base.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 
 namespace game {
 
@@ -24,7 +25,9 @@ GeneBase* ConnectorDamageTransferService::SelectReceiver(ILinkable& protectedUni
 }
 
 bool ConnectorDamageTransferService::TryTransferPostArmorDamage(ILinkable* protectedUnit, DamageInfo& hit) {
-    if (!protectedUnit || hit.armorConnectorDamageTransferred || hit.damage <= 0) return false;
+    if (!protectedUnit || hit.armorConnectorDamageTransferred || hit.damage <= 0 ||
+        LinkEffectReach::IsCutOffFromGenes(protectedUnit->GetSceneObject()))
+        return false;
     GeneBase* receiver = SelectReceiver(*protectedUnit);
     if (!receiver) return false;
 
