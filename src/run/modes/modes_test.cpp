@@ -27,6 +27,7 @@
 #include "save/save_manager.h"
 #include "skills/skill_manager.h"
 #include "testing/play_camp.h"
+#include "testing/play_difficulty.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
@@ -265,6 +266,15 @@ TEST_F(Modes, AFingerGivesHerTheGunThatItHoldsOverHerAndATremblingTapLeavesItThe
     touch(TouchInput::Kind::Move, Aim::OnScreen(gun + Vector2{60, 3}));
     EXPECT_EQ(HeldId(), "");
     touch(TouchInput::Kind::End, Aim::OnScreen(gun + Vector2{60, 3}));
+}
+
+TEST_F(Modes, ASurvivorsGunObeysTheDifficultyFromTheMomentSheHoldsIt) {
+    StartRun(EGameMode::Survivor);
+    ImposeDifficulty(*this, {{"Item_Durability_Sub", "50"}, {"Weapon_Range_Sub", "30"}});
+    HandOver("T_AK47");
+    const TowerBase& gun = *Slot().HeldTower();
+    EXPECT_EQ(gun.MaxHp(), gun.Data()->Hp / 2);
+    EXPECT_FLOAT_EQ(gun.ReadPropertyValue(EUnitProperty::AttackRange), gun.Data()->AttackRange * 0.7f);
 }
 
 TEST_F(Modes, SkillsForThePrincessesWeaponStrengthenASurvivorsGun) {
