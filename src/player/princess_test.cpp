@@ -665,6 +665,28 @@ TEST_F(Princess, APhantomFiresItsTowersShotsFromAfarAndFadesWithIt) {
     EXPECT_FALSE(phantom);
 }
 
+TEST_F(Princess, APhantomShootsAsOftenOnASlowScreenAsOnAFastOne) {
+    StartOnOpenBoard(*this);
+    TowerBase& gun = PutTower(*this, "T_Gatling", {0, 0});
+    StartQuietFight(*this);
+    PutDummy(*this, {5, 2});
+    SceneObject& phantom = World().Create("Phantom");
+    phantom.Transform().SetPosition({3, 2, 0});
+    phantom.Add<ProjectorPhantomController>().Initialize(&gun, -1);
+    int shots = 0;
+    const Subscription counter = gun.OnTowerAttack.Subscribe([&] { ++shots; });
+    Run(1);
+    for (const double framesASecond : {30.0, 60.0, 144.0}) {
+        SCOPED_TRACE(framesASecond);
+        const double scale = framesASecond / 60;
+        World().Clock().SetTimeScale(static_cast<float>(1 / scale));
+        Step();
+        shots = 0;
+        Run(5 * scale);
+        EXPECT_NEAR(shots, 5 * gun.ReadPropertyValue(EUnitProperty::AttackSpeed), 1);
+    }
+}
+
 TEST(WeaponSkillData, FormatsValuesAndFallsBackToTheUsualCosts) {
     EXPECT_EQ(WeaponSkillDataSO::FormatAttributeValue(0.25f, "percent"), "25%");
     EXPECT_EQ(WeaponSkillDataSO::FormatAttributeValue(2.5f, "int"), "2");

@@ -1,3 +1,4 @@
+#include "engine/base/log.h"
 #include "engine/time/frame_clock.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -105,6 +106,14 @@ TEST_F(Firing, TheShotsFollowFromSpeedClipAndLoadAtEveryFrameRate) {
         }
         dummy.Recycle();
     }
+}
+
+TEST_F(Firing, ABulletThatCannotFlyNamesItsReason) {
+    TowerAttackSolver_Bullet& solver = IdleGun();
+    engine::LogCapture log;
+    solver.SpawnBulletAuto(solver.BulletPrefab.Get(), {}, nullptr, {}, false, nullptr);
+    EXPECT_TRUE(log.Has(engine::LogType::Warning, "BulletRuntime 生成失败: " + solver.BulletPrefab->Name() +
+                                                      "，原因: 子弹没有飞行方向"));
 }
 
 TEST_F(Firing, ALoadCanBeHastenedStretchedAndFinished) {
