@@ -1,10 +1,12 @@
 // Finds types that two headers define under one name in one namespace. The compiler can't see it, the linker joins
-// their functions without a word, and the game then runs the wrong ones.
+// their functions without a word, and the game then runs the wrong ones. A function that is named like another header's
+// type is found too: no file could include both.
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 
 const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', 'src/*.h']).toString().trim().split('\n').filter(existsSync);
 const places = new Map();
+const functions = new Map();
 for (const file of files) {
     const open = [];
     for (const raw of readFileSync(file, 'utf8').split('\n')) {
@@ -21,6 +23,8 @@ for (const file of files) {
             if (!places.has(name)) places.set(name, new Set());
             places.get(name).add(file);
         }
+        const called = line.match(/^(?!return\b|using\b|friend\b)[\w:<>,&*[\]\s]*[\w>&*\]]\s+[&*]*(\w+)\(/);
+        if (called && open.every((name) => name !== null)) functions.set([...open, called[1]].join('::'), file);
         for (const character of line) {
             if (character === '{') open.push(null);
             if (character === '}') open.pop();
@@ -29,5 +33,7 @@ for (const file of files) {
 }
 const twins = [...places].filter(([, where]) => where.size > 1);
 for (const [name, where] of twins) console.error(`${name} is defined in ${[...where].join(' and ')}`);
+const shadows = [...functions].filter(([name]) => places.has(name));
+for (const [name, where] of shadows) console.error(`${name} is a type in ${[...places.get(name)][0]} and a function in ${where}`);
 console.log(`${places.size} types in ${files.length} headers`);
-process.exit(twins.length > 0 ? 1 : 0);
+process.exit(twins.length + shadows.length > 0 ? 1 : 0);

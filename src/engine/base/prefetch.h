@@ -24,7 +24,7 @@ void PrefetchWhole(const T* object) {
 // For a value whose address is private: reading it fetches it, and this keeps the compiler from dropping the
 // read.
 template <class T>
-void Touch(T value) {
+void ReadNow(T value) {
     [[maybe_unused]] volatile T kept = value;
 }
 

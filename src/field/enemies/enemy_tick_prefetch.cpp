@@ -16,7 +16,7 @@ namespace {
 
 using engine::Prefetch;
 using engine::PrefetchWhole;
-using engine::Touch;
+using engine::ReadNow;
 
 void FetchParts(const EnemyBase& enemy) {
     PrefetchWhole(&enemy.Object());
@@ -37,7 +37,7 @@ void FetchMovementAndAttributes(const EnemyBase& enemy) {
             enemy.UnitState() ? enemy.UnitState()->AbilitySystem().get() : nullptr) {
         PrefetchWhole(&system->Attributes());
         PrefetchWhole(&system->IntegerAttributes());
-        Touch(system->IsOperational());
+        ReadNow(system->IsOperational());
     }
 }
 
@@ -52,7 +52,7 @@ void FetchAttacks(const EnemyBase& enemy) {
 void FetchSpeed(const EnemyBase& enemy) {
     const UnitState* state = enemy.UnitState();
     if (state && !state->IsDisposed())
-        Touch(state->AbilitySystem()->Attributes().GetCurrentValue(
+        ReadNow(state->AbilitySystem()->Attributes().GetCurrentValue(
             state->Schema().GetScalar(EUnitProperty::MoveSpeed)));
 }
 
