@@ -19,6 +19,7 @@ pkg_check_modules(OPENAL REQUIRED IMPORTED_TARGET openal)
 pkg_check_modules(VORBIS REQUIRED IMPORTED_TARGET vorbisfile vorbisenc)
 pkg_check_modules(TBB REQUIRED IMPORTED_TARGET tbb)
 pkg_check_modules(CRYPTO REQUIRED IMPORTED_TARGET libcrypto)
+pkg_check_modules(GMP REQUIRED IMPORTED_TARGET gmpxx)
 pkg_check_modules(ZLIB REQUIRED IMPORTED_TARGET zlib)
 pkg_check_modules(CURL REQUIRED IMPORTED_TARGET libcurl)
 # For the tests' own HTTPS server.
@@ -26,6 +27,6 @@ pkg_check_modules(SSL REQUIRED IMPORTED_TARGET libssl)
 find_package(box2d REQUIRED)
 
 # Their flags (-D_REENTRANT, -pthread) would keep our folders from sharing one precompiled header.
-foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO ZLIB CURL SSL)
+foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO GMP ZLIB CURL SSL)
     set_target_properties(PkgConfig::${package} PROPERTIES INTERFACE_COMPILE_OPTIONS "")
 endforeach()

@@ -2,19 +2,17 @@
 
 #include "engine/base/error.h"
 
-#include <limits>
-
 namespace engine {
 
 BigInteger GreatestCommonDivisor(const BigInteger& a, const BigInteger& b) {
-    return boost::multiprecision::gcd(a, b);
+    return gcd(a, b);
 }
 
 std::int64_t ToInt64Checked(const BigInteger& value) {
-    using Limits = std::numeric_limits<std::int64_t>;
-    if (value < Limits::min() || value > Limits::max())
+    static_assert(sizeof(long) == sizeof(std::int64_t));
+    if (!value.fits_slong_p())
         throw Error(ErrorKind::Overflow, "Arithmetic operation resulted in an overflow.");
-    return static_cast<std::int64_t>(value);
+    return value.get_si();
 }
 
 }  // namespace engine

@@ -1,14 +1,14 @@
 #pragma once
 
-#include <boost/multiprecision/cpp_int.hpp>
+#include <gmpxx.h>
 
 #include <cstdint>
 
 namespace engine {
 
 // Whole numbers of any length, for exact ratios: + − × compare as usual, / cuts towards zero, % keeps the
-// sign of the dividend. Include it in .cpp files only: it is slow to compile.
-using BigInteger = boost::multiprecision::cpp_int;
+// sign of the dividend.
+using BigInteger = mpz_class;
 
 BigInteger GreatestCommonDivisor(const BigInteger& a, const BigInteger& b);
 // An overflow error when it doesn't fit.

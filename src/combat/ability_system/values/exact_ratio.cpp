@@ -1,23 +1,66 @@
 #include "combat/ability_system/values/exact_ratio.h"
 
+#include <limits>
+#include <numeric>
+
 namespace game {
+namespace {
 
 using engine::BigInteger;
 
-GameplayExactRatio::GameplayExactRatio(BigInteger numerator, BigInteger denominator)
-    : numerator_(std::move(numerator)), denominator_(std::move(denominator)) {
-    if (numerator_ == 0) {
-        denominator_ = 1;
-    } else if (denominator_ != 1) {
-        const BigInteger divisor = engine::GreatestCommonDivisor(numerator_, denominator_);
-        numerator_ /= divisor;
-        denominator_ /= divisor;
+constexpr auto kLeast = std::numeric_limits<std::int64_t>::min();
+
+// Number: std::int64_t or BigInteger.
+template <class Number>
+Number RoundQuotient(const Number& numerator, const Number& denominator, GameplayIntegerRounding mode) {
+    Number whole = numerator / denominator;
+    Number rest = numerator % denominator;
+    switch (mode) {
+        case GameplayIntegerRounding::TowardZero: break;
+        case GameplayIntegerRounding::Ceiling:
+            if (rest > 0) ++whole;
+            break;
+        case GameplayIntegerRounding::Floor:
+            if (rest < 0) --whole;
+            break;
+        case GameplayIntegerRounding::NearestAwayFromZero:
+            if (rest < 0) rest = -rest;
+            if (rest >= denominator - rest) numerator < 0 ? --whole : ++whole;
+            break;
     }
+    return whole;
+}
+
+}  // namespace
+
+GameplayExactRatio::GameplayExactRatio(BigInteger numerator, BigInteger denominator) {
+    const BigInteger divisor = engine::GreatestCommonDivisor(numerator, denominator);
+    numerator /= divisor;
+    denominator /= divisor;
+    if (numerator.fits_slong_p() && denominator.fits_slong_p()) {
+        numerator_ = numerator.get_si();
+        denominator_ = denominator.get_si();
+    } else {
+        big_ = std::make_shared<const Big>(Big{std::move(numerator), std::move(denominator)});
+    }
+}
+
+GameplayExactRatio GameplayExactRatio::Reduced(std::int64_t numerator, std::int64_t denominator) {
+    // Its amount has no std::int64_t.
+    if (numerator == kLeast) return GameplayExactRatio(BigInteger(numerator), BigInteger(denominator));
+    const std::int64_t divisor = std::gcd(numerator, denominator);
+    GameplayExactRatio ratio(numerator / divisor);
+    ratio.denominator_ = denominator / divisor;
+    return ratio;
+}
+
+GameplayExactRatio::Big GameplayExactRatio::Widened() const {
+    return big_ ? *big_ : Big{BigInteger(numerator_), BigInteger(denominator_)};
 }
 
 GameplayExactRatio GameplayExactRatio::From(const GameplayModifierValue& value) {
     if (value.IsInteger()) return GameplayExactRatio(value.GetInteger());
-    return GameplayExactRatio(BigInteger(value.Numerator()), BigInteger(value.Denominator()));
+    return Reduced(value.Numerator(), value.Denominator());
 }
 
 const GameplayExactRatio& GameplayExactRatio::Zero() {
@@ -31,43 +74,44 @@ const GameplayExactRatio& GameplayExactRatio::One() {
 }
 
 GameplayExactRatio operator+(const GameplayExactRatio& left, const GameplayExactRatio& right) {
-    if (left.numerator_ == 0) return right;
-    if (right.numerator_ == 0) return left;
-    if (left.denominator_ == right.denominator_)
-        return GameplayExactRatio(left.numerator_ + right.numerator_, left.denominator_);
-    return GameplayExactRatio(left.numerator_ * right.denominator_ + right.numerator_ * left.denominator_,
-                              left.denominator_ * right.denominator_);
+    std::int64_t a, b, numerator, denominator;
+    if (!left.big_ && !right.big_ && !__builtin_mul_overflow(left.numerator_, right.denominator_, &a) &&
+        !__builtin_mul_overflow(right.numerator_, left.denominator_, &b) &&
+        !__builtin_add_overflow(a, b, &numerator) &&
+        !__builtin_mul_overflow(left.denominator_, right.denominator_, &denominator))
+        return GameplayExactRatio::Reduced(numerator, denominator);
+    const auto x = left.Widened(), y = right.Widened();
+    return GameplayExactRatio(x.numerator * y.denominator + y.numerator * x.denominator,
+                              x.denominator * y.denominator);
 }
 
 GameplayExactRatio operator*(const GameplayExactRatio& left, const GameplayExactRatio& right) {
-    return GameplayExactRatio(left.numerator_ * right.numerator_, left.denominator_ * right.denominator_);
+    std::int64_t numerator, denominator;
+    if (!left.big_ && !right.big_ && !__builtin_mul_overflow(left.numerator_, right.numerator_, &numerator) &&
+        !__builtin_mul_overflow(left.denominator_, right.denominator_, &denominator))
+        return GameplayExactRatio::Reduced(numerator, denominator);
+    const auto x = left.Widened(), y = right.Widened();
+    return GameplayExactRatio(x.numerator * y.numerator, x.denominator * y.denominator);
 }
 
 std::int32_t GameplayExactRatio::CompareTo(const GameplayExactRatio& other) const {
-    const BigInteger difference = numerator_ * other.denominator_ - other.numerator_ * denominator_;
-    return difference.sign();
+    std::int64_t a, b;
+    if (!big_ && !other.big_ && !__builtin_mul_overflow(numerator_, other.denominator_, &a) &&
+        !__builtin_mul_overflow(other.numerator_, denominator_, &b))
+        return a < b ? -1 : a > b ? 1 : 0;
+    const Big x = Widened(), y = other.Widened();
+    return sgn(BigInteger(x.numerator * y.denominator - y.numerator * x.denominator));
 }
 
 std::int64_t GameplayExactRatio::Round(GameplayIntegerRounding mode) const {
-    BigInteger whole = numerator_ / denominator_;
-    const BigInteger rest = numerator_ % denominator_;
-    switch (mode) {
-        case GameplayIntegerRounding::TowardZero: break;
-        case GameplayIntegerRounding::Ceiling:
-            if (rest > 0) ++whole;
-            break;
-        case GameplayIntegerRounding::Floor:
-            if (rest < 0) --whole;
-            break;
-        case GameplayIntegerRounding::NearestAwayFromZero:
-            if (abs(rest) * 2 >= denominator_) whole += numerator_.sign();
-            break;
-    }
-    return engine::ToInt64Checked(whole);
+    if (big_) return engine::ToInt64Checked(RoundQuotient(big_->numerator, big_->denominator, mode));
+    return RoundQuotient(numerator_, denominator_, mode);
 }
 
 std::string GameplayExactRatio::ToString() const {
-    return denominator_ == 1 ? numerator_.str() : numerator_.str() + "/" + denominator_.str();
+    const Big whole = Widened();
+    return whole.denominator == 1 ? whole.numerator.get_str()
+                                  : whole.numerator.get_str() + "/" + whole.denominator.get_str();
 }
 
 }  // namespace game

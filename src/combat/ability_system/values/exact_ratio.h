@@ -4,16 +4,17 @@
 #include "combat/ability_system/values/modifier_value.h"
 #include "engine/base/big_integer.h"
 
+#include <cstdint>
+#include <memory>
 #include <string>
 
 namespace game {
 
-// A fraction without any rounding, always in lowest terms with a positive denominator. Include it in .cpp
-// files only: big integers are slow to compile.
+// A fraction without any rounding, always in lowest terms with a positive denominator.
 class GameplayExactRatio {
 public:
     GameplayExactRatio() : GameplayExactRatio(0) {}
-    explicit GameplayExactRatio(std::int64_t value) : numerator_(value), denominator_(1) {}
+    explicit GameplayExactRatio(std::int64_t value) : numerator_(value) {}
     // The denominator must be positive.
     GameplayExactRatio(engine::BigInteger numerator, engine::BigInteger denominator);
     // Fails for floats: no approximation enters an exact result.
@@ -32,8 +33,15 @@ public:
     std::string ToString() const;
 
 private:
-    engine::BigInteger numerator_;
-    engine::BigInteger denominator_;
+    struct Big {
+        engine::BigInteger numerator, denominator;
+    };
+    static GameplayExactRatio Reduced(std::int64_t numerator, std::int64_t denominator);
+    Big Widened() const;
+
+    // Nearly every ratio fits into these. Of the others big_ holds the numbers.
+    std::int64_t numerator_ = 0, denominator_ = 1;
+    std::shared_ptr<const Big> big_;
 };
 
 }  // namespace game
