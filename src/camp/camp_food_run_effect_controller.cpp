@@ -35,7 +35,7 @@ constexpr std::int32_t kHardtackHealth = 5, kHoneyPancakeCoins = 2, kNutEnergyBa
 
 // The dish of the running controller, for the static queries.
 CampFoodType currentFood = None;
-const ProcessHook reset(ProcessStage::Reset, "CampFoodRunEffectController", &Controller::ResetStaticState);
+REGISTER_HOOK(ProcessStage::Reset, "CampFoodRunEffectController", &Controller::ResetStaticState);
 
 bool IsReloading() {
     const SaveManager* saves = SaveManager::TryGetExisting();

@@ -28,7 +28,7 @@ void CreateTools() {
     if (asked->web) console.StartWebServer(*asked->web);
 }
 
-const ProcessHook create(ProcessStage::AfterFirstScene, "DeveloperTools", CreateTools);
+REGISTER_HOOK(ProcessStage::AfterFirstScene, "DeveloperTools", CreateTools);
 
 bool TakeSwitch(std::vector<std::string>& words, std::string_view name) {
     return std::erase(words, name) > 0;

@@ -16,7 +16,7 @@ namespace game {
 Event<std::int32_t> CoinManager::OnUpdateCoin;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "CoinManager", [] { CoinManager::OnUpdateCoin.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "CoinManager", [] { CoinManager::OnUpdateCoin.Clear(); });
 }
 
 REGISTER_TYPE(CoinManager).Field("coinRange", &CoinManager::coinRange).Field("player", &CoinManager::player);

@@ -37,8 +37,7 @@ namespace {
 // Instance ids of the objects whose deaths are no losses.
 std::unordered_set<std::int32_t> combinationConsumedUnitIds;
 
-const ProcessHook reset(ProcessStage::Reset, "CombinationConsumedUnitIds",
-                        [] { combinationConsumedUnitIds.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "CombinationConsumedUnitIds", [] { combinationConsumedUnitIds.clear(); });
 
 UnitLineagePtr LineageOf(const Component& main, const Component& sub) {
     const UnitId mainId = CombinationManager::GetCombinationPersistence(&main)->LogicalId();

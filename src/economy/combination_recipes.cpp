@@ -24,8 +24,8 @@ REGISTER_TYPE(CombinationManager).Field("placeGroupTemplate", &CombinationManage
 
 namespace {
 
-const ProcessHook reset(ProcessStage::Reset, "CombinationManager",
-                        [] { CombinationManager::OnCombinationComplete.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "CombinationManager",
+              [] { CombinationManager::OnCombinationComplete.Clear(); });
 
 bool Uses(const CombinableData& recipe, std::string_view id) {
     return std::ranges::find(recipe.sourceIDs, id) != recipe.sourceIDs.end();

@@ -18,8 +18,7 @@ namespace game {
 Event<std::int32_t> CurrencyManager::OnUpdateCurrency;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "CurrencyManager",
-                        [] { CurrencyManager::OnUpdateCurrency.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "CurrencyManager", [] { CurrencyManager::OnUpdateCurrency.Clear(); });
 }
 
 REGISTER_TYPE(CurrencyManager)

@@ -44,7 +44,7 @@ namespace {
 
 using IdSet = ShopItemPool::IdSet;
 
-const ProcessHook reset(ProcessStage::Reset, "ShopItemPool", [] { ShopItemPool::TokenStateChanged.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "ShopItemPool", [] { ShopItemPool::TokenStateChanged.Clear(); });
 
 std::optional<std::vector<EItemTag>> OwnedTokenTags() {
     const ShopItemPool* pool = ShopItemPool::TryFind();

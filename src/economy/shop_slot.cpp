@@ -39,7 +39,7 @@ namespace {
 constexpr float kOfferScale = 67;
 constexpr Color kTooDear{227 / 255.0f, 0, 0, 1};
 
-const ProcessHook reset(ProcessStage::Reset, "ShopSlot", [] { ShopSlot::OnPlayerLockStateChanged.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "ShopSlot", [] { ShopSlot::OnPlayerLockStateChanged.Clear(); });
 
 }  // namespace
 

@@ -50,7 +50,7 @@ namespace {
 // Canvas units for a cell of a stored item.
 constexpr float kItemScale = 67;
 
-const ProcessHook reset(ProcessStage::Reset, "StorageBoxController", [] {
+REGISTER_HOOK(ProcessStage::Reset, "StorageBoxController", [] {
     StorageBoxController::OnUnitStored.Clear();
     StorageBoxController::OnStorageItemStored.Clear();
 });

@@ -34,7 +34,7 @@ Registry registry;
 // Batches that were opened before a Clear close nothing.
 std::int32_t resetVersion = 0;
 
-const ProcessHook reset(ProcessStage::Reset, "VirtualCoinManager", VirtualCoinManager::Clear);
+REGISTER_HOOK(ProcessStage::Reset, "VirtualCoinManager", VirtualCoinManager::Clear);
 
 void NotifyCoinChanged() {
     if (registry.batchDepth > 0) return;

@@ -19,8 +19,7 @@ namespace {
 using Interception = PrincessEnemyBulletInterceptionUtility;
 
 std::vector<Ref<PrincessEnemyBulletCollisionRelay>> activeRelays;
-const ProcessHook reset(ProcessStage::Reset, "PrincessEnemyBulletCollisionRelay",
-                        [] { activeRelays.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "PrincessEnemyBulletCollisionRelay", [] { activeRelays.clear(); });
 
 bool IsEnemyProjectile(const BulletRuntime& bullet) {
     return bullet.Identity.Kind == BulletKind::Projectile &&

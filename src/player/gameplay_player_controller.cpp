@@ -41,7 +41,7 @@ constexpr const char* kInterceptLog = "[PrincessEnemyBulletIntercept]";
 constexpr float kMostBuriedSeconds = 0.4f;
 
 std::vector<Ref<GameplayPlayerController>> activeControllers;
-const ProcessHook reset(ProcessStage::Reset, "GameplayPlayerController", [] { activeControllers.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "GameplayPlayerController", [] { activeControllers.clear(); });
 
 // A chunk that is still locked is no obstacle to her.
 bool IsFreeForPlayer(const GridTile* tile) {

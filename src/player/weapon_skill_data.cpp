@@ -36,7 +36,7 @@ OrderedMap<std::string, Ref<WeaponSkillDataSO>> skillDataById;
 std::map<std::string, std::unique_ptr<SkillDataSO>, std::less<>> rewards;
 const IWeaponSkillLevelProvider* levelProvider = nullptr;
 
-const ProcessHook reset(ProcessStage::Reset, "WeaponSkillDataCatalog", [] {
+REGISTER_HOOK(ProcessStage::Reset, "WeaponSkillDataCatalog", [] {
     skillDataById = {};
     rewards.clear();
     levelProvider = nullptr;

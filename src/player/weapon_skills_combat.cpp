@@ -27,7 +27,7 @@ namespace game {
 namespace {
 
 std::int32_t activeSkillCount = 0;
-const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_ArtificialHeart", [] { activeSkillCount = 0; });
+REGISTER_HOOK(ProcessStage::Reset, "WeaponSkill_ArtificialHeart", [] { activeSkillCount = 0; });
 
 double GameTime() {
     const LevelManager* level = LevelManager::TryGetExisting();

@@ -23,8 +23,7 @@ namespace {
 
 float globalPreserveChance = 0;
 const WeaponSkill_3DPrinter* activePrinter = nullptr;
-const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_3DPrinter",
-                        &WeaponSkill_3DPrinter::ResetGlobalState);
+REGISTER_HOOK(ProcessStage::Reset, "WeaponSkill_3DPrinter", &WeaponSkill_3DPrinter::ResetGlobalState);
 
 // A chance of 0 draws no number.
 bool Succeeds(float chance) {

@@ -108,7 +108,7 @@ constexpr std::pair<std::string_view, Playstyle> kPlaystylesById[] = {
 };
 
 std::unordered_map<std::string, RecommendationSignals> entitySignalCache;
-const ProcessHook reset(ProcessStage::Reset, "RecommendationSignals", [] { entitySignalCache.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "RecommendationSignals", [] { entitySignalCache.clear(); });
 
 template <class Table, class Key>
 void AddListed(RecommendationSignals& signals, const Table& table, const Key& key) {

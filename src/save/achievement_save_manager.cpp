@@ -47,7 +47,7 @@ struct State {
     WallClock::time_point lastSaveTime = WallClock::now();
 };
 State state;
-const ProcessHook reset(ProcessStage::Reset, "AchievementSaveManager", [] { state = {}; });
+REGISTER_HOOK(ProcessStage::Reset, "AchievementSaveManager", [] { state = {}; });
 
 bool ResetValue(std::int32_t& counter) {
     return std::exchange(counter, 0) != 0;

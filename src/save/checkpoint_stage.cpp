@@ -14,8 +14,8 @@ namespace game {
 Event<std::string_view> CheckpointStageRunner::StageEnded;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "CheckpointStageRunner",
-                        [] { CheckpointStageRunner::StageEnded.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "CheckpointStageRunner",
+              [] { CheckpointStageRunner::StageEnded.Clear(); });
 }
 
 void CheckpointStageRunner::Run(std::string_view stageName, FunctionRef<void()> stage) {

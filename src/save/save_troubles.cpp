@@ -10,7 +10,7 @@ namespace game {
 Event<SaveTrouble> SaveTroubles::Occurred;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "SaveTroubles", [] { SaveTroubles::Occurred.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SaveTroubles", [] { SaveTroubles::Occurred.Clear(); });
 }
 
 void SaveTroubles::SetRunAside(SaveTrouble reason) {

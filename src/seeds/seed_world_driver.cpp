@@ -16,7 +16,7 @@ constexpr float kCellsPerChunk = 8;
 
 Ref<SeedWorldDriver> instance;
 
-const ProcessHook resetRuntimeStatics(ProcessStage::Reset, "SeedWorldDriver", [] {
+REGISTER_HOOK(ProcessStage::Reset, "SeedWorldDriver", [] {
     SeedWorldDriver::OnEntityRemoved.Clear();
     instance = nullptr;
 });

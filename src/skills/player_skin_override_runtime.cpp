@@ -24,7 +24,7 @@ void Forget() {
     baseSprite = nullptr;
 }
 
-const ProcessHook reset(ProcessStage::Reset, "PlayerSkinOverrideRuntime", &Forget);
+REGISTER_HOOK(ProcessStage::Reset, "PlayerSkinOverrideRuntime", &Forget);
 
 }  // namespace
 

@@ -19,8 +19,7 @@ namespace {
 
 std::optional<OrderedMap<std::string, Ref<SkillDataSO>>> persistentSkillCatalog;
 
-const ProcessHook reset(ProcessStage::Reset, "SkillDataManager",
-                        &SkillDataManager::ResetPersistentSkillCatalog);
+REGISTER_HOOK(ProcessStage::Reset, "SkillDataManager", &SkillDataManager::ResetPersistentSkillCatalog);
 
 // The skill of a weapon becomes a skill of the run only as the reward that is made from it.
 SkillDataList LoadRecords(std::string_view folder) {

@@ -11,7 +11,7 @@ Question<SkillValue, ESkillTriggerType, const SkillValue&> SkillEventManager::On
 
 namespace {
 
-const ProcessHook reset(ProcessStage::Reset, "SkillEventManager", [] {
+REGISTER_HOOK(ProcessStage::Reset, "SkillEventManager", [] {
     SkillEventManager::OnSkillTriggered.Clear();
     SkillEventManager::OnSkillTriggeredWithObject.Clear();
 });

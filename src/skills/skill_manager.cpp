@@ -42,7 +42,7 @@ Event<> SkillManager::OnActiveSkillUsed;
 
 namespace {
 
-const ProcessHook reset(ProcessStage::Reset, "SkillManager", [] { SkillManager::OnActiveSkillUsed.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SkillManager", [] { SkillManager::OnActiveSkillUsed.Clear(); });
 
 bool Answers(const SkillDataSO& data, ESkillTriggerType trigger) {
     return data.SkillTriggerType == trigger || std::ranges::count(data.SkillTriggerTypes, trigger) > 0;

@@ -17,7 +17,7 @@ std::vector<void (*)()>& Resets() {
     return resets;
 }
 
-const ProcessHook reset(ProcessStage::Reset, "GlobalSkillEffects", &GlobalSkillEffect::ResetAll);
+REGISTER_HOOK(ProcessStage::Reset, "GlobalSkillEffects", &GlobalSkillEffect::ResetAll);
 
 }  // namespace
 

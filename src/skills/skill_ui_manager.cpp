@@ -35,7 +35,7 @@ constexpr std::int32_t kSkillOptions = 3, kTokenOptions = 2;
 // Counted from 0.
 constexpr std::int32_t kTokenRounds[] = {2, 5};
 
-const ProcessHook reset(ProcessStage::Reset, "SkillUIManager", [] {
+REGISTER_HOOK(ProcessStage::Reset, "SkillUIManager", [] {
     SkillUIManager::OnSkillSelected.Clear();
     SkillUIManager::OnAllSkillSelected.Clear();
     SkillUIManager::OnSkillAdded.Clear();

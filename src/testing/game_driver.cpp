@@ -28,8 +28,7 @@ constexpr float kDragStartPixels = 14;
 // Unit templates draw ids only the first time that they are loaded, so the seeded ids begin after them. Hooks
 // run in the order of their names.
 std::uint64_t idSeed = 0;
-const ProcessHook seedIds(ProcessStage::AfterFirstScene, "UnitTemplates, then ids",
-                          [] { UnitId::FollowSeed(idSeed); });
+REGISTER_HOOK(ProcessStage::AfterFirstScene, "UnitTemplates, then ids", [] { UnitId::FollowSeed(idSeed); });
 
 // Only one game runs at a time.
 std::optional<Repeatable> repeatable;

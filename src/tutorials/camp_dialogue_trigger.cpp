@@ -44,7 +44,7 @@ void ForgetItemGuide() {
     isItemUnlockInteractionReady = isItemUnlockDialogueInProgress = false;
 }
 
-const ProcessHook reset(ProcessStage::Reset, "CampDialogueTrigger", [] {
+REGISTER_HOOK(ProcessStage::Reset, "CampDialogueTrigger", [] {
     ForgetItemGuide();
     Guide::OnAreaTriggered.Clear();
     Guide::OnAreaReset.Clear();

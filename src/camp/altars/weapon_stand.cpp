@@ -32,7 +32,7 @@ constexpr std::string_view kRestorer = "AltarRestorer";
 
 std::vector<WeaponStand*> allStands;
 
-const ProcessHook reset(ProcessStage::Reset, "WeaponStand", [] {
+REGISTER_HOOK(ProcessStage::Reset, "WeaponStand", [] {
     allStands.clear();
     CampAltarRepairState::Changed.Clear();
 });

@@ -34,7 +34,7 @@ constexpr Color kInk{0, 0, 0, 1}, kNotYetInk{0.55f, 0.1f, 0.1f, 1}, kTooDearInk{
 std::vector<WeaponTokenTrigger*> allTriggers;
 Ref<WeaponTokenTrigger> currentTrigger;
 
-const ProcessHook reset(ProcessStage::Reset, "WeaponTokenTrigger", [] { allTriggers.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "WeaponTokenTrigger", [] { allTriggers.clear(); });
 
 Label* LabelIn(const Ref<SceneObject>& box) {
     return box ? box->TryGetBelow<Label>(true) : nullptr;

@@ -40,7 +40,7 @@ struct OfferSession {
 };
 
 std::optional<OfferSession> offer;
-const ProcessHook reset(ProcessStage::Reset, "CampFoodRunState", &CampFoodRunState::ResetStaticState);
+REGISTER_HOOK(ProcessStage::Reset, "CampFoodRunState", &CampFoodRunState::ResetStaticState);
 
 bool MayReserve() {
     if (!offer)

@@ -13,7 +13,7 @@ namespace game {
 namespace {
 
 Subscription localeChanges;
-const ProcessHook reset(ProcessStage::Reset, "CampFoodSkillDisplay", &CampFoodSkillDisplay::ResetState);
+REGISTER_HOOK(ProcessStage::Reset, "CampFoodSkillDisplay", &CampFoodSkillDisplay::ResetState);
 
 SkillInventorySystem* FindInventory() {
     World* world = World::TryCurrent();

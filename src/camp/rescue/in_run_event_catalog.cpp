@@ -15,7 +15,7 @@ namespace {
 using TextResolver = FunctionRef<std::optional<std::string>(const std::string& suffix)>;
 
 std::optional<std::vector<InRunEventDefinition>> definitions;
-const ProcessHook reset(ProcessStage::Reset, "InRunEventCatalog", [] { definitions.reset(); });
+REGISTER_HOOK(ProcessStage::Reset, "InRunEventCatalog", [] { definitions.reset(); });
 
 InRunEventDefinition DefinitionOf(const InRunEventData& row) {
     const bool isKnownKind = row.Kind >= 0 && row.Kind <= static_cast<std::int32_t>(InRunEventKind::Chance);

@@ -44,7 +44,7 @@ struct Placeholder {
 };
 std::map<std::string, Placeholder> npcSprites;
 
-const ProcessHook reset(ProcessStage::Reset, "InRunEventPlaceholderVisuals", [] { npcSprites.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "InRunEventPlaceholderVisuals", [] { npcSprites.clear(); });
 
 // A slab with a dark rim and one eye.
 Placeholder DrawPlaceholder(const InRunEventDefinition& definition) {

@@ -56,7 +56,7 @@ Figure objectPoolTrailBulletMisses(figures, "ObjectPool.TrailBullet.Miss");
 Figure objectPoolTrailBulletCreated(figures, "ObjectPool.TrailBullet.Created");
 Figure objectPoolTrailBulletPushes(figures, "ObjectPool.TrailBullet.Push");
 
-const ProcessHook reset(ProcessStage::Reset, "LaserPerformanceProfiler", [] { figures.Reset(); });
+REGISTER_HOOK(ProcessStage::Reset, "LaserPerformanceProfiler", [] { figures.Reset(); });
 
 bool IsTrailBulletKey(std::string_view poolKey) {
     return poolKey.find("TrailBullet") != std::string_view::npos;

@@ -19,7 +19,7 @@ void ResetLog() {
     GameLog::ClearLogOnceCache();
 }
 
-const ProcessHook reset(ProcessStage::Reset, "Core", [] {
+REGISTER_HOOK(ProcessStage::Reset, "Core", [] {
     ResetLog();
     EventsManager::ClearAllEvents();
     ContentVariantRuntime::Reset();

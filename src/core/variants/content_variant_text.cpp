@@ -28,7 +28,7 @@ struct Aliases {
 };
 std::optional<Aliases> aliases;
 int session = 0;
-const ProcessHook reset(ProcessStage::Reset, "ContentVariantTextSprites", [] {
+REGISTER_HOOK(ProcessStage::Reset, "ContentVariantTextSprites", [] {
     ContentVariantTextSprites::Reset();
     session = 0;
 });

@@ -28,7 +28,7 @@ void ResetCombatSwitches() {
     ConsoleSwitches::s_EnableCombatEnemySpawn = true;
 }
 
-const ProcessHook reset(ProcessStage::Reset, "ConsoleSwitches", ResetCombatSwitches);
+REGISTER_HOOK(ProcessStage::Reset, "ConsoleSwitches", ResetCombatSwitches);
 
 }  // namespace
 

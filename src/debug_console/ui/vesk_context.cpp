@@ -8,7 +8,7 @@ namespace {
 constexpr float kScreenMargin = 10;
 
 std::unique_ptr<VeskContext> current;
-const ProcessHook reset(ProcessStage::Reset, "VeskContext", [] { current.reset(); });
+REGISTER_HOOK(ProcessStage::Reset, "VeskContext", [] { current.reset(); });
 
 template <class Stack>
 void RequireNotEmpty(const Stack& stack) {

@@ -17,7 +17,7 @@ constexpr double kDoubleClickSeconds = 0.3;
 constexpr std::int32_t kShieldSortingOrder = 32767;
 
 Ref<VeskInputManager> inputManager;
-const ProcessHook reset(ProcessStage::Reset, "VeskInputManager", [] { inputManager = nullptr; });
+REGISTER_HOOK(ProcessStage::Reset, "VeskInputManager", [] { inputManager = nullptr; });
 
 // Between the screen's places and the interface's, in either direction.
 Vector2 Flipped(Vector2 point) {

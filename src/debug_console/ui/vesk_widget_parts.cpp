@@ -5,7 +5,7 @@ namespace game {
 VeskStyle VeskUI::Style;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "VeskUI", [] { VeskUI::Style = {}; });
+REGISTER_HOOK(ProcessStage::Reset, "VeskUI", [] { VeskUI::Style = {}; });
 }
 
 namespace vesk {

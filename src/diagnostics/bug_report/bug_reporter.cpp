@@ -43,8 +43,8 @@ struct SharedState {
     Ref<MessagePipPanel> sharedMessagePipPanel;
 } shared;
 
-const ProcessHook reset(ProcessStage::Reset, "BugReporter", [] { shared = {}; });
-const ProcessHook start(ProcessStage::BeforeFirstScene, "BugReporter", BugReporter::InitializeOnLoad);
+REGISTER_HOOK(ProcessStage::Reset, "BugReporter", [] { shared = {}; });
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "BugReporter", BugReporter::InitializeOnLoad);
 
 std::string_view NameOf(WindowMode mode) {
     constexpr std::string_view kNames[] = {"ExclusiveFullScreen", "FullScreenWindow", "MaximizedWindow",

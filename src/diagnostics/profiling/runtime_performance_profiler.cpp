@@ -35,7 +35,7 @@ Figure poisonApplyCalls(figures, "Poison Apply Calls", Sum, StatusEffectCategory
 Figure poisonApplyTime(figures, "Poison Apply Time", Nanoseconds, StatusEffectCategory);
 Figure poisonSourceContextFallbacks(figures, "Poison.Source Context Fallbacks", Sum, StatusEffectCategory);
 
-const ProcessHook reset(ProcessStage::Reset, "RuntimePerformanceProfiler", [] { figures.Reset(); });
+REGISTER_HOOK(ProcessStage::Reset, "RuntimePerformanceProfiler", [] { figures.Reset(); });
 
 }  // namespace
 

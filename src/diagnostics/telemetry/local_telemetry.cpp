@@ -89,8 +89,8 @@ void Close() {
     current.reset();
 }
 
-const ProcessHook reset(ProcessStage::Reset, "LocalTelemetry", Close);
-const ProcessHook start(ProcessStage::BeforeFirstScene, "LocalTelemetry", LocalTelemetry::Initialize);
+REGISTER_HOOK(ProcessStage::Reset, "LocalTelemetry", Close);
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "LocalTelemetry", LocalTelemetry::Initialize);
 
 }  // namespace
 

@@ -59,8 +59,8 @@ bool AddAssetLoader(const std::type_info& family, std::unique_ptr<AssetLoader> l
 
 }  // namespace detail
 
-#define REGISTER_ASSET_LOADER(Type, Loader)                                            \
-    [[maybe_unused]] static const bool ENGINE_REGISTERED(registeredLoader, __LINE__) = \
+#define REGISTER_ASSET_LOADER(Type, Loader)                                               \
+    [[maybe_unused]] static const bool ENGINE_REGISTERED(registeredLoader, __COUNTER__) = \
         ::engine::detail::AddAssetLoader(typeid(Type), std::make_unique<Loader>())
 
 // None when missing or of another type; never a failure. T: SceneObject for a template, a class of components

@@ -26,7 +26,7 @@ protected:
     virtual void Reset(void* list, std::size_t count) const = 0;
     virtual void* At(void* list, std::size_t index) const = 0;
     virtual void Swap(void* a, void* b) const = 0;
-    std::string MakeName() const override { return "List<" + Element()->Name() + ">"; }
+    std::string MakeName() const override { return NameAround("List", Element()->Name()); }
 };
 
 template <class E>
@@ -221,7 +221,7 @@ public:
     }
 
 private:
-    std::string MakeName() const override { return "Optional<" + Element()->Name() + ">"; }
+    std::string MakeName() const override { return NameAround("Optional", Element()->Name()); }
 };
 
 // Records behind a std::unique_ptr or std::shared_ptr: absent when null. Of a class with virtual functions it
@@ -248,7 +248,7 @@ protected:
     virtual Content Open(const void* owner) const = 0;
     // Null clears.
     virtual Content Renew(void* owner, const TypeInfo* type) const = 0;
-    std::string MakeName() const override { return "Owned<" + Family().Name() + ">"; }
+    std::string MakeName() const override { return NameAround("Owned", Family().Name()); }
 };
 
 template <class Owner, class Declared>

@@ -13,11 +13,11 @@
 //
 // Names of classes and enumerations are looked up in any letter case and must differ across the program. One
 // that is nested in a class is written with its class: REGISTER_ENUM(Image::Fill) is named "Image.Fill".
-#define REGISTER_TYPE(...)                                                           \
-    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredType, __LINE__) = \
+#define REGISTER_TYPE(...)                                                              \
+    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredType, __COUNTER__) = \
         ::engine::TypeBuilder<__VA_ARGS__>(#__VA_ARGS__)
-#define REGISTER_ENUM(...)                                                           \
-    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredEnum, __LINE__) = \
+#define REGISTER_ENUM(...)                                                              \
+    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredEnum, __COUNTER__) = \
         ::engine::EnumBuilder<__VA_ARGS__>(#__VA_ARGS__)
 
 namespace engine {
@@ -96,7 +96,9 @@ void CallOperation(Function function, void* object, [[maybe_unused]] void* const
 
 }  // namespace detail
 
-// Registers one class. See REGISTER_TYPE.
+// Registers one class. See REGISTER_TYPE. There are thousands of calls, so what doesn't depend on the types
+// is done in the .cpp, and single objects are made by `new`. That saves a third of the time that a file with
+// registrations takes to compile.
 template <class T>
 class TypeBuilder {
 public:
@@ -105,11 +107,13 @@ public:
             info_->component_ = []() -> const ComponentClass* { return &ComponentClass::Of<T>(); };
         if constexpr (std::is_base_of_v<Component, T> && !std::is_same_v<Component, T>) Base<Component>();
         if constexpr (std::is_base_of_v<DataAsset, T> && std::is_default_constructible_v<T>)
-            info_->createAsset_ = []() -> std::unique_ptr<DataAsset> { return std::make_unique<T>(); };
+            info_->createAsset_ = []() -> std::unique_ptr<DataAsset> {
+                return std::unique_ptr<DataAsset>(new T());
+            };
         if constexpr (std::is_base_of_v<Tracked, T>)
             info_->fromTracked_ = [](Tracked& tracked) -> void* { return dynamic_cast<T*>(&tracked); };
         if constexpr (std::is_default_constructible_v<T>) {
-            info_->create_ = []() -> void* { return std::make_unique<T>().release(); };
+            info_->create_ = []() -> void* { return new T(); };
             if constexpr (!std::is_base_of_v<Tracked, T>) info_->value_ = &ValueTypeOf<T>;
         }
         info_->Register(detail::RegisteredName(written));
@@ -119,34 +123,30 @@ public:
     template <class B>
     TypeBuilder& Base() {
         static_assert(std::is_base_of_v<B, T> && !std::is_same_v<B, T>);
-        info_->bases_.push_back({&TypeInfo::Of<B>(), detail::BaseOffset<T, B>()});
+        info_->AddBase(TypeInfo::Of<B>(), detail::BaseOffset<T, B>());
         return *this;
     }
 
     // A public field; the name is the one in files.
     template <class V, class Owner>
-    TypeBuilder& Field(std::string name, V Owner::*member) {
+    TypeBuilder& Field(const char* name, V Owner::*member) {
         V T::*own = member;
-        FieldInfo field;
-        field.name_ = std::move(name);
-        field.type_ = &ValueTypeOf<V>;
         // A pointer to a data member is its distance from the object's address.
-        static_assert(sizeof own == sizeof field.offset_);
-        std::memcpy(&field.offset_, &own, sizeof own);
-        info_->ownFields_.push_back(std::move(field));
+        std::ptrdiff_t offset;
+        static_assert(sizeof own == sizeof offset);
+        std::memcpy(&offset, &own, sizeof own);
+        info_->AddField(name, &ValueTypeOf<V>, offset);
         return *this;
     }
 
     // A getter and a setter: functions of the class, or lambdas that take the object first. Reading a file
     // calls the setter on an object that no hook has run for yet.
     template <class Getter, class Setter>
-    TypeBuilder& Property(std::string name, Getter get, Setter set) {
+    TypeBuilder& Property(const char* name, Getter get, Setter set) {
         using V = typename detail::Stored<std::remove_cvref_t<std::invoke_result_t<Getter, T&>>>::Type;
-        FieldInfo field;
-        field.name_ = std::move(name);
-        field.type_ = &ValueTypeOf<V>;
-        field.property_ = std::make_shared<detail::Property<T, V, Getter, Setter>>(get, set);
-        info_->ownFields_.push_back(std::move(field));
+        info_->AddProperty(
+            name, &ValueTypeOf<V>,
+            std::unique_ptr<const PropertyAccess>(new detail::Property<T, V, Getter, Setter>(get, set)));
         return *this;
     }
 
@@ -199,8 +199,8 @@ public:
         info_->value_ = &ValueTypeOf<E>;
         detail::AddEnum(*info_);
     }
-    EnumBuilder& Value(std::string name, E value) {
-        info_->members_.push_back({std::move(name), static_cast<std::int64_t>(value)});
+    EnumBuilder& Value(const char* name, E value) {
+        info_->AddMember(name, static_cast<std::int64_t>(value));
         return *this;
     }
     // Its members are bits that may be combined.

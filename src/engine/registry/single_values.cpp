@@ -45,6 +45,10 @@ std::string NameOfType(const std::type_info& type) {
     return colon == name.npos ? name : name.substr(colon + 2);
 }
 
+std::string NameAround(const char* outer, const std::string& inner) {
+    return std::string(outer) + "<" + inner + ">";
+}
+
 JsonValue NameMembers(JsonValue list, std::string_view names) {
     JsonValue::Object members;
     for (std::size_t i = 0; i < names.size(); ++i)

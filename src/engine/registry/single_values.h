@@ -36,6 +36,9 @@ public:
 [[noreturn]] void FailType(const JsonValue& json, std::string_view what, const ValueType& type,
                            const ReadContext& context);
 
+// "List<Single>"
+std::string NameAround(const char* outer, const std::string& inner);
+
 // [1, 2] → {"x": 1, "y": 2}
 JsonValue NameMembers(JsonValue list, std::string_view names);
 
@@ -215,7 +218,7 @@ public:
     }
 
 private:
-    std::string MakeName() const override { return "Ref<" + ReferenceTargetOf<T>().name + ">"; }
+    std::string MakeName() const override { return NameAround("Ref", ReferenceTargetOf<T>().name); }
 };
 
 }  // namespace detail

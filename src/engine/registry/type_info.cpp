@@ -60,6 +60,10 @@ const EnumInfo* EnumInfo::TryFind(std::string_view name) {
     return FindByName(EnumsByName(), name);
 }
 
+void EnumInfo::AddMember(const char* name, std::int64_t value) {
+    members_.push_back({name, value});
+}
+
 std::vector<EnumInfo::Member> EnumInfo::SortedMembers() const {
     std::vector<Member> sorted = members_;
     std::stable_sort(sorted.begin(), sorted.end(),
@@ -183,12 +187,32 @@ const TypeInfo* TypeInfo::TryFind(const ComponentClass& kind) {
     return index < types.size() ? types[index] : nullptr;
 }
 
+TypeInfo::TypeInfo(const std::type_info& type) : type_(&type) {}
+TypeInfo::~TypeInfo() = default;
+
 void TypeInfo::Register(std::string name) {
     if (isRegistered_) return;
     isRegistered_ = true;
     name_ = std::move(name);
     AllTypes().push_back(this);
     AddByName(TypesByName(), *this);
+}
+
+void TypeInfo::AddBase(TypeInfo& base, std::ptrdiff_t offset) {
+    bases_.push_back({&base, offset});
+}
+
+void TypeInfo::AddField(const char* name, const ValueType& (*type)(), std::ptrdiff_t offset) {
+    FieldInfo& field = ownFields_.emplace_back();
+    field.name_ = name;
+    field.type_ = type;
+    field.offset_ = offset;
+}
+
+void TypeInfo::AddProperty(const char* name, const ValueType& (*type)(),
+                           std::unique_ptr<const PropertyAccess> access) {
+    AddField(name, type, 0);
+    ownFields_.back().property_ = std::move(access);
 }
 
 const TypeInfo* TypeInfo::TryFind(std::string_view name) {

@@ -10,8 +10,8 @@
 #include <vector>
 
 // A name of its own for each registration in a file.
-#define ENGINE_REGISTERED(prefix, line) ENGINE_REGISTERED_(prefix, line)
-#define ENGINE_REGISTERED_(prefix, line) prefix##line
+#define ENGINE_REGISTERED(prefix, number) ENGINE_REGISTERED_(prefix, number)
+#define ENGINE_REGISTERED_(prefix, number) prefix##number
 
 namespace engine {
 
@@ -47,6 +47,7 @@ public:
 private:
     template <class>
     friend class EnumBuilder;
+    void AddMember(const char* name, std::int64_t value);
     std::string name_;
     bool isFlags_ = false;
     const ValueType& (*value_)() = nullptr;
@@ -130,6 +131,7 @@ struct OperationInfo {
 class TypeInfo {
 public:
     TypeInfo(const TypeInfo&) = delete;
+    ~TypeInfo();
 
     const std::string& Name() const { return name_; }
     const std::type_info& Type() const { return *type_; }
@@ -182,8 +184,12 @@ public:
 private:
     template <class>
     friend class TypeBuilder;
-    explicit TypeInfo(const std::type_info& type) : type_(&type) {}
+    explicit TypeInfo(const std::type_info& type);
     void Register(std::string name);
+    void AddBase(TypeInfo& base, std::ptrdiff_t offset);
+    void AddField(const char* name, const ValueType& (*type)(), std::ptrdiff_t offset);
+    void AddProperty(const char* name, const ValueType& (*type)(),
+                     std::unique_ptr<const PropertyAccess> access);
     void Flatten() const;
     // Bytes from an instance to its part of class `base`; −1 when it has none.
     std::ptrdiff_t OffsetOf(const TypeInfo& base) const;

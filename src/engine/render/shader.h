@@ -69,10 +69,10 @@ ShaderInfo WithSpriteEffects(ShaderInfo info);
 // A shader is registered at namespace scope beside the code that uses it, and a test compiles every one:
 //
 //     REGISTER_SHADER({.name = "Custom/Ripple", .properties = {{"_Speed", 1.0f}}, .fragment = kRipple});
-#define REGISTER_SHADER(...) ENGINE_REGISTER_SHADER_AT(__LINE__, __VA_ARGS__)
-#define ENGINE_REGISTER_SHADER_AT(line, ...) ENGINE_REGISTER_SHADER_NAMED(line, __VA_ARGS__)
-#define ENGINE_REGISTER_SHADER_NAMED(line, ...)                 \
-    [[maybe_unused]] static const bool registeredShader##line = \
+#define REGISTER_SHADER(...) ENGINE_REGISTER_SHADER_AT(__COUNTER__, __VA_ARGS__)
+#define ENGINE_REGISTER_SHADER_AT(number, ...) ENGINE_REGISTER_SHADER_NAMED(number, __VA_ARGS__)
+#define ENGINE_REGISTER_SHADER_NAMED(number, ...)                 \
+    [[maybe_unused]] static const bool registeredShader##number = \
         ::engine::detail::AddShaderLater([]() -> ::engine::ShaderInfo { return __VA_ARGS__; })
 
 namespace detail {

@@ -16,9 +16,14 @@ enum class ProcessStage {
 
 // Registers a function for one of them, at namespace scope:
 //
-//     const ProcessHook reset(ProcessStage::Reset, "TooltipPins", [] { pinned = nullptr; });
+//     REGISTER_HOOK(ProcessStage::Reset, "TooltipPins", [] { pinned = nullptr; });
 //
 // Those of one stage run in order of their names, each once per start.
+#define REGISTER_HOOK(...) ENGINE_REGISTER_HOOK_AS(__COUNTER__, __VA_ARGS__)
+#define ENGINE_REGISTER_HOOK_AS(number, ...) ENGINE_REGISTER_HOOK_NAMED(number, __VA_ARGS__)
+#define ENGINE_REGISTER_HOOK_NAMED(number, ...) \
+    static const ::engine::ProcessHook registeredHook##number(__VA_ARGS__)
+
 class ProcessHook {
 public:
     ProcessHook(ProcessStage stage, std::string name, void (*run)());

@@ -172,12 +172,12 @@ TEST(World, EndsWithEverythingInFlightAndTheNextOneBeginsClean) {
 
 int resets = 0;
 std::string stages;
-const ProcessHook second(ProcessStage::BeforeFirstScene, "B", [] { stages += "b"; });
-const ProcessHook first(ProcessStage::BeforeFirstScene, "A", [] {
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "B", [] { stages += "b"; });
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "A", [] {
     stages += "a";
     ThrowArgument("broken");
 });
-const ProcessHook reset(ProcessStage::Reset, "Counter", [] { ++resets; });
+REGISTER_HOOK(ProcessStage::Reset, "Counter", [] { ++resets; });
 
 TEST(ProcessHooks, RunByStageAndNameAndOutliveFailures) {
     LogCapture capture;

@@ -22,7 +22,7 @@ constexpr std::size_t kMostSpareBuffers = 16;
 std::array<CaptureBuffers, kMostSpareBuffers> spareBuffers;
 std::size_t spareCount = 0;
 std::int32_t spawnSequence = 0;
-const ProcessHook reset(ProcessStage::Reset, "BulletSpawnCaptures", [] { spawnSequence = 0; });
+REGISTER_HOOK(ProcessStage::Reset, "BulletSpawnCaptures", [] { spawnSequence = 0; });
 
 }  // namespace
 

@@ -131,7 +131,7 @@ std::unordered_map<std::int32_t, Ref<BulletTemplateAsset>> objectTemplateIdToTem
 std::unordered_map<std::string, Ref<BulletTemplateAsset>> templatePathToAsset;
 std::unordered_map<std::int32_t, BulletRuntimeObjectProfile> profiles;
 
-const ProcessHook reset(ProcessStage::Reset, "BulletTemplates", [] {
+REGISTER_HOOK(ProcessStage::Reset, "BulletTemplates", [] {
     BulletRuntimeTemplateRegistry::ClearCache();
     BulletRuntimeObjectProfileCache::ClearCache();
 });

@@ -15,10 +15,10 @@ namespace game {
 namespace {
 
 std::vector<IBulletRuntimePreCollisionProcessor*> processors;
-const ProcessHook reset(ProcessStage::Reset, "BulletPreCollisionProcessors", [] { processors.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "BulletPreCollisionProcessors", [] { processors.clear(); });
 
 // The damage record lies below the bullets and can't name their world.
-const ProcessHook explode(ProcessStage::Reset, "BulletExplodeRequests", [] {
+REGISTER_HOOK(ProcessStage::Reset, "BulletExplodeRequests", [] {
     DamageInfo::explodeBullet = [](BulletWorld&, BulletRuntime& bullet, SceneObject*, bool ifFinalBoom) {
         BulletWorld::RequestBulletExplode(&bullet, ifFinalBoom);
     };

@@ -37,7 +37,7 @@ REGISTER_TYPE(EnemyBoss).Base<EnemyBase>();
 
 namespace {
 
-const ProcessHook tellPoolsOfEnemies(ProcessStage::BeforeFirstScene, "EnemyBase", [] {
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "EnemyBase", [] {
     SceneObjectRules::isEnemy = [](const SceneObject& object) {
         return object.TryGet<EnemyBase>() != nullptr;
     };

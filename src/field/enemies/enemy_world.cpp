@@ -14,7 +14,7 @@ namespace game {
 namespace {
 
 std::int32_t fixedTickIndex = 0;
-const ProcessHook reset(ProcessStage::Reset, "EnemyWorld", [] { fixedTickIndex = 0; });
+REGISTER_HOOK(ProcessStage::Reset, "EnemyWorld", [] { fixedTickIndex = 0; });
 
 std::int32_t CellOf(float coordinate) {
     return FloorToInt(coordinate / EnemyWorld::EnemySpatialCellSize);

@@ -26,7 +26,7 @@ constexpr std::string_view kMiniSkin = "Dragon_Mini";
 constexpr std::string_view kGhostSkin = "Dragon_Ghost";
 constexpr float kHalfTileSquared = 0.25f;
 
-const ProcessHook reset(ProcessStage::Reset, "BaseRegister", [] { BaseRegister::RestoringTowerId.reset(); });
+REGISTER_HOOK(ProcessStage::Reset, "BaseRegister", [] { BaseRegister::RestoringTowerId.reset(); });
 
 bool WantsMiniDragon() {
     if (BaseRegister::RestoringTowerId) return *BaseRegister::RestoringTowerId == BaseRegister::MiniTowerId;

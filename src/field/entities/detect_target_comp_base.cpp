@@ -30,11 +30,11 @@ OrderedSet<Ref<SceneObject>> DetectTargetCompBase::GhostedUnits;
 
 namespace {
 
-const ProcessHook reset(ProcessStage::Reset, "DetectTargetCompBase",
-                        [] { DetectTargetCompBase::GhostedUnits.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "DetectTargetCompBase",
+              [] { DetectTargetCompBase::GhostedUnits.clear(); });
 
 // The set outlives scenes, but their units don't.
-const ProcessHook sweep(ProcessStage::BeforeFirstScene, "DetectTargetCompBase", [] {
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "DetectTargetCompBase", [] {
     World* world = World::TryCurrent();
     if (!world) return;
     world->sceneUnloaded.Add(+[](Scene&) {

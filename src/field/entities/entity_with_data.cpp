@@ -28,8 +28,8 @@ void InstallPoolRules() {
     SceneObjectRules::endSuppressAutoLoad = &EntityWithData::EndSuppressAutoLoadForInstantiation;
 }
 
-const ProcessHook reset(ProcessStage::Reset, "EntityWithData", [] { instantiateAutoLoadSuppressDepth = 0; });
-const ProcessHook install(ProcessStage::BeforeFirstScene, "EntityWithData", InstallPoolRules);
+REGISTER_HOOK(ProcessStage::Reset, "EntityWithData", [] { instantiateAutoLoadSuppressDepth = 0; });
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "EntityWithData", InstallPoolRules);
 
 float ReadProperty(const UnitState& state, EUnitProperty property) {
     if (property == EUnitProperty::Hp) return static_cast<float>(state.ReadHealth());

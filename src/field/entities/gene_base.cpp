@@ -40,7 +40,7 @@ constexpr std::string_view kMortgageContract = "P_MortgageContract";
 constexpr std::string_view kPiggyBank = "P_PiggyBank";
 constexpr std::string_view kRedFruitTree = "P_RedFruitTree";
 
-const ProcessHook reset(ProcessStage::Reset, "GeneBase", [] {
+REGISTER_HOOK(ProcessStage::Reset, "GeneBase", [] {
     GeneBase::OnRewardChanged.Clear();
     GeneBase::OnAnyHpDamaged.Clear();
 });

@@ -55,7 +55,7 @@ constexpr float kSmallestReportedMove = 0.001f;
 Ref<PlayerController> mainPlayer;
 int registrationSuppressed = 0;
 
-const ProcessHook reset(ProcessStage::Reset, "PlayerController", [] {
+REGISTER_HOOK(ProcessStage::Reset, "PlayerController", [] {
     mainPlayer = nullptr;
     registrationSuppressed = 0;
 });

@@ -64,7 +64,7 @@ constexpr std::string_view kAttackGain = "Armor.AttackGain";
 constexpr std::string_view ForceWaveSeriesTowerIds[] = {"T_ForceWaveGun", "T_ImpactGenerator",
                                                         "T_FortressArrayCannon"};
 
-const ProcessHook reset(ProcessStage::Reset, "TowerBase", [] {
+REGISTER_HOOK(ProcessStage::Reset, "TowerBase", [] {
     TowerBase::OnRewardChanged.Clear();
     TowerBase::OnAnyHpDamaged.Clear();
 });

@@ -14,7 +14,7 @@ namespace {
 std::int32_t nextEntityID = 1;
 std::unordered_map<std::int32_t, std::string> entityContentIds;
 
-const ProcessHook reset(ProcessStage::Reset, "UnitPersistenceBinding", [] {
+REGISTER_HOOK(ProcessStage::Reset, "UnitPersistenceBinding", [] {
     nextEntityID = 1;
     entityContentIds.clear();
 });

@@ -17,8 +17,8 @@ namespace {
 
 std::vector<std::unique_ptr<SceneObject>> madeTemplates;
 
-const ProcessHook reset(ProcessStage::Reset, "UnitTemplates", [] { madeTemplates.clear(); });
-const ProcessHook complete(ProcessStage::AfterFirstScene, "UnitTemplates", &UnitTemplates::CompleteRecords);
+REGISTER_HOOK(ProcessStage::Reset, "UnitTemplates", [] { madeTemplates.clear(); });
+REGISTER_HOOK(ProcessStage::AfterFirstScene, "UnitTemplates", &UnitTemplates::CompleteRecords);
 
 SceneObject& FindOrMake(const std::string& folder, const std::string& id, const std::string& plainKind) {
     if (const auto own = Load<SceneObject>("Prefabs/" + folder + "/" + id)) return *own;

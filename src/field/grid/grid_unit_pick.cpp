@@ -29,7 +29,7 @@ constexpr Color kPickedTint{0.5f, 0.5f, 0.5f, 1};
 
 // Unscaled time.
 double _globalSuppressClickPickUntilTime = -1;
-const ProcessHook reset(ProcessStage::Reset, "GridUnitPick", [] { _globalSuppressClickPickUntilTime = -1; });
+REGISTER_HOOK(ProcessStage::Reset, "GridUnitPick", [] { _globalSuppressClickPickUntilTime = -1; });
 
 bool IsSuppressed(const FrameClock& clock) {
     return clock.UnscaledTime() < _globalSuppressClickPickUntilTime;

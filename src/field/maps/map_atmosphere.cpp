@@ -158,7 +158,7 @@ constexpr Vector2 kOverlayMargin{4, 4};
 
 // The enabled atmospheres, oldest first.
 std::vector<const MapAtmosphere*> Active;
-const ProcessHook reset(ProcessStage::Reset, "MapAtmosphere", [] { Active.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "MapAtmosphere", [] { Active.clear(); });
 
 float Smooth(float part) {
     part = Clamp01(part);

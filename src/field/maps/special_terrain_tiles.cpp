@@ -27,7 +27,7 @@ constexpr std::string_view uniqueEffects[] = {
     "P_AstralAnchor",    "P_WindborneBarrel", "P_ShadowBell",  "P_DominionCrown",    "P_ManaFruit"};
 
 Ref<SnowAmplifierTiles> snowInstance;
-const ProcessHook reset(ProcessStage::Reset, "SnowAmplifierTiles", [] { snowInstance = nullptr; });
+REGISTER_HOOK(ProcessStage::Reset, "SnowAmplifierTiles", [] { snowInstance = nullptr; });
 
 const GridMapManager* TryGetReadyBoard() {
     const GridMapManager* board = GridMapManager::TryGetExisting();

@@ -11,7 +11,7 @@ namespace {
 constexpr std::int32_t kFirstSourceKey = -(1 << 30);
 std::int32_t nextSourceKey = kFirstSourceKey;
 
-const ProcessHook reset(ProcessStage::Reset, "PlunderDebtService", [] { nextSourceKey = kFirstSourceKey; });
+REGISTER_HOOK(ProcessStage::Reset, "PlunderDebtService", [] { nextSourceKey = kFirstSourceKey; });
 
 }  // namespace
 

@@ -58,7 +58,7 @@ struct Registry {
 
 Registry registry;
 
-const ProcessHook reset(ProcessStage::Reset, "WeightManager", WeightManager::Clear);
+REGISTER_HOOK(ProcessStage::Reset, "WeightManager", WeightManager::Clear);
 
 bool Exists(const SceneObject* unit) {
     return unit && !unit->IsDestroyed();

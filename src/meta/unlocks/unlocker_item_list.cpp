@@ -39,8 +39,8 @@ REGISTER_TYPE(UnlockerItemList)
 
 namespace {
 
-const ProcessHook reset(ProcessStage::Reset, "UnlockerItemList",
-                        [] { UnlockerItemList::OnArchiveStateChanged.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "UnlockerItemList",
+              [] { UnlockerItemList::OnArchiveStateChanged.Clear(); });
 
 // Any other tag follows in the second row.
 constexpr EItemTag HandbookFirstRowTags[] = {

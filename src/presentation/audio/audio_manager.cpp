@@ -17,7 +17,7 @@ SoundSystem& Sounds() {
 }
 
 std::unique_ptr<AudioManager> instance;
-const ProcessHook reset(ProcessStage::Reset, "AudioManager", [] {
+REGISTER_HOOK(ProcessStage::Reset, "AudioManager", [] {
     instance.reset();
     Sounds() = SoundSystem();
 });

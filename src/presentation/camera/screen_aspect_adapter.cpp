@@ -18,8 +18,8 @@ namespace {
 
 Ref<ScreenAspectAdapter> instance;
 
-const ProcessHook autoCreate(ProcessStage::AfterFirstScene, "ScreenAspectAdapter",
-                             [] { ScreenAspectAdapter::EnsureInstance(); });
+REGISTER_HOOK(ProcessStage::AfterFirstScene, "ScreenAspectAdapter",
+              [] { ScreenAspectAdapter::EnsureInstance(); });
 
 double RefreshRate(const DisplayMode& mode) {
     return mode.rateDenominator == 0 ? 0 : static_cast<double>(mode.rateNumerator) / mode.rateDenominator;

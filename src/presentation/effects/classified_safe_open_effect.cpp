@@ -82,7 +82,7 @@ constexpr Config Prize(std::int32_t count, Vector2 horizontal, Vector2 vertical,
 }
 
 std::map<Tier, Frames> spriteCache;
-const ProcessHook reset(ProcessStage::Reset, "SafeEffectSprites", [] { spriteCache.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SafeEffectSprites", [] { spriteCache.clear(); });
 
 std::string NameOf(Tier tier) {
     return tier >= Tier::None && tier <= Tier::Rank5 ? std::string(EnumName(tier))

@@ -21,8 +21,8 @@ REGISTER_TYPE(EnemyEnhanceManager)
 Event<> EnemyEnhanceManager::OnEnemyEnhanceSelected;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "EnemyEnhanceManager",
-                        [] { EnemyEnhanceManager::OnEnemyEnhanceSelected.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "EnemyEnhanceManager",
+              [] { EnemyEnhanceManager::OnEnemyEnhanceSelected.Clear(); });
 }
 
 EnemyTagTexts::EnemyTagTexts(const EnemyTagSO& tag) {

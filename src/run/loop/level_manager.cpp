@@ -66,7 +66,7 @@ void ClearStaticEvents() {
     LevelManager::OnDefeat.Clear();
 }
 
-const ProcessHook reset(ProcessStage::Reset, "LevelManager", ClearStaticEvents);
+REGISTER_HOOK(ProcessStage::Reset, "LevelManager", ClearStaticEvents);
 
 bool IsGuideEnabled() {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();

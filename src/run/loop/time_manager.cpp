@@ -10,7 +10,7 @@ REGISTER_TYPE(TimeManager);
 Event<float> TimeManager::OnSwitchGameSpeed;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "TimeManager", [] { TimeManager::OnSwitchGameSpeed.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "TimeManager", [] { TimeManager::OnSwitchGameSpeed.Clear(); });
 }
 
 void TimeManager::SetTimeScaleTo(float scale) {

@@ -29,7 +29,7 @@ namespace {
 constexpr int kTargetFrameRate = 60;
 constexpr double kFadeRealSeconds = 1.167;
 
-const ProcessHook reset(ProcessStage::Reset, "TransitionManager", [] {
+REGISTER_HOOK(ProcessStage::Reset, "TransitionManager", [] {
     TransitionManager::OnBeforeTransBeforeFade.Clear();
     TransitionManager::OnBeforeTransAfterFade.Clear();
     TransitionManager::OnAfterTransBeforeFade.Clear();

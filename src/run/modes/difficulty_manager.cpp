@@ -30,7 +30,7 @@ using Handler = DifficultyModifierHandler;
 
 constexpr std::string_view kGameplaySceneName = "Gameplay";
 
-const ProcessHook answerForTheRun(ProcessStage::BeforeFirstScene, "DifficultyManager", [] {
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "DifficultyManager", [] {
     RunRules::hasDifficultyModifier = [](std::string_view id) {
         const auto* difficulty = DifficultyManager::TryGetExisting();
         return difficulty && difficulty->HasModifier(id);

@@ -44,8 +44,8 @@ struct SaveField {
     }
 };
 
-#define REGISTER_SAVE_FIELDS(...)                                                          \
-    [[maybe_unused]] static const bool ENGINE_REGISTERED(registeredSaveFields, __LINE__) = \
+#define REGISTER_SAVE_FIELDS(...)                                                             \
+    [[maybe_unused]] static const bool ENGINE_REGISTERED(registeredSaveFields, __COUNTER__) = \
         ::game::AddSaveFields(__VA_ARGS__)
 bool AddSaveFields(std::initializer_list<SaveField> fields);
 

@@ -35,7 +35,7 @@ struct LoadedProfile {
     std::int32_t schemaVersion = 0;
 };
 LoadedProfile loaded;
-const ProcessHook reset(ProcessStage::Reset, "SaveFilePolicy", SaveFilePolicy::Reset);
+REGISTER_HOOK(ProcessStage::Reset, "SaveFilePolicy", SaveFilePolicy::Reset);
 
 const LoadedProfile& Loaded() {
     SaveFilePolicy::EnsureInitialized();

@@ -15,7 +15,7 @@ constexpr std::string_view kBond = "B_FarTreasure";
 
 OrderedMap<Ref<SkillDataSO>, std::int32_t> farTreasureOfferLevelBonusBySkill;
 
-const ProcessHook reset(ProcessStage::Reset, "FarTreasure", &SkillBondCombatEffects::ClearFarTreasureOffers);
+REGISTER_HOOK(ProcessStage::Reset, "FarTreasure", &SkillBondCombatEffects::ClearFarTreasureOffers);
 
 // Taking the skill gives one level; the extra ones never pass its highest.
 std::int32_t ResolveFarTreasureOfferLevelBonus(const SkillDataSO& skill, std::int32_t configured) {

@@ -33,7 +33,7 @@ namespace {
 
 std::optional<SkillBondList> allSkillBondDatas;
 
-const ProcessHook reset(ProcessStage::Reset, "SkillBondDataCatalog", [] { allSkillBondDatas.reset(); });
+REGISTER_HOOK(ProcessStage::Reset, "SkillBondDataCatalog", [] { allSkillBondDatas.reset(); });
 
 const SkillBondList& Bonds() {
     if (allSkillBondDatas) return *allSkillBondDatas;

@@ -22,7 +22,7 @@ std::set<std::string> invalidRuntimeIds;
 // The list that a frame walks; a runtime may end bonds while it is ticked.
 std::vector<std::shared_ptr<SkillBondRuntime>> ticking;
 
-const ProcessHook reset(ProcessStage::Reset, "SkillBondRuntimeService", [] {
+REGISTER_HOOK(ProcessStage::Reset, "SkillBondRuntimeService", [] {
     activeRuntimesById.clear();
     invalidRuntimeIds.clear();
 });

@@ -47,7 +47,7 @@ namespace {
 
 DragonSkillDataCatalog::Records cached;
 
-const ProcessHook reset(ProcessStage::Reset, "DragonSkillDataCatalog", [] { cached.clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "DragonSkillDataCatalog", [] { cached.clear(); });
 
 }  // namespace
 

@@ -53,7 +53,7 @@ namespace {
 Ref<DragonSkillRuntime> current;
 std::optional<DragonSkillRunState> pendingRestoreState;
 
-const ProcessHook reset(ProcessStage::Reset, "DragonSkillRuntime", [] {
+REGISTER_HOOK(ProcessStage::Reset, "DragonSkillRuntime", [] {
     current = nullptr;
     pendingRestoreState.reset();
     DragonSkillRuntime::OnPassiveSkillEquipped.Clear();

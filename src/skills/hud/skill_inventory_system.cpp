@@ -40,8 +40,8 @@ namespace {
 
 constexpr std::int32_t kRewardLevel = 3;
 
-const ProcessHook reset(ProcessStage::Reset, "SkillInventorySystem",
-                        [] { SkillInventorySystem::OnDragonSkillRequested.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SkillInventorySystem",
+              [] { SkillInventorySystem::OnDragonSkillRequested.Clear(); });
 
 }  // namespace
 

@@ -56,7 +56,7 @@ namespace {
 
 constexpr float kSecondsUntilBurst = 0.5f, kSecondsUntilOffer = 1.2f;
 
-const ProcessHook reset(ProcessStage::Reset, "SkillChest", [] { SkillChest::OnTokenChestOpened.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SkillChest", [] { SkillChest::OnTokenChestOpened.Clear(); });
 
 }  // namespace
 

@@ -66,8 +66,8 @@ constexpr Vector2 kIconBesideLevel{20, -40}, kIconAlone{150, -40};
 constexpr float RerollEntranceDuration = 0.25f, RerollEntranceFadeDuration = 0.12f,
                 RerollEntranceStartScale = 0.65f;
 
-const ProcessHook reset(ProcessStage::Reset, "SkillSelectionSystem",
-                        [] { SkillSelectionSystem::OnGamePaused.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SkillSelectionSystem",
+              [] { SkillSelectionSystem::OnGamePaused.Clear(); });
 
 std::vector<Ref<SkillOptionUI>> CardsOf(const SceneObject& module) {
     const std::vector<SkillOptionUI*> cards = module.GetAllBelow<SkillOptionUI>(true);

@@ -243,8 +243,8 @@ REGISTER_TYPE(ActiveSkillReminderDialogueTrigger);
 
 namespace {
 
-const ProcessHook install(ProcessStage::AfterFirstScene, "DialogueTriggerInstaller",
-                          DialogueTriggerInstaller::Initialize);
+REGISTER_HOOK(ProcessStage::AfterFirstScene, "DialogueTriggerInstaller",
+              DialogueTriggerInstaller::Initialize);
 
 template <class Trigger>
 void EnsureTrigger(DialogueManager& manager) {

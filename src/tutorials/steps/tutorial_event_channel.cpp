@@ -14,7 +14,7 @@ std::map<std::string, Event<>> GameEventBus::events;
 
 namespace {
 
-const ProcessHook reset(ProcessStage::Reset, "GameEventBus", GameEventBus::Clear);
+REGISTER_HOOK(ProcessStage::Reset, "GameEventBus", GameEventBus::Clear);
 
 }  // namespace
 

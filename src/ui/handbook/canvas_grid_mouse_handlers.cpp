@@ -44,7 +44,7 @@ constexpr float kRecipeCellSize = 56;
 constexpr Vector2 kPinnedTooltipOffset{-24, -86};
 
 Ref<View> activeHover;
-const ProcessHook reset(ProcessStage::Reset, "HandbookEntryView", [] { activeHover = nullptr; });
+REGISTER_HOOK(ProcessStage::Reset, "HandbookEntryView", [] { activeHover = nullptr; });
 
 bool IsTooltipInputEnabled() {
     const MouseInputManager* pointer = MouseInputManager::TryGetExisting();

@@ -42,7 +42,7 @@ struct State {
     bool mustKeepLegacyFile = false;
 };
 State state;
-const ProcessHook reset(ProcessStage::Reset, "EnemyHandbookProgress", [] { state = {}; });
+REGISTER_HOOK(ProcessStage::Reset, "EnemyHandbookProgress", [] { state = {}; });
 
 bool IsTrackable(const EnemyDataSO* enemy) {
     return enemy && !enemy->ID.empty() && enemy->ID != "EnemyBase" && enemy->ID != "EnemyBody" &&

@@ -39,8 +39,7 @@ constexpr const char* kMuffle = "snapshot:/UI_Open_Filter";
 // Below this something else holds the game: a window, or a slow motion.
 constexpr float kLeastTimeScale = 0.5f;
 
-const ProcessHook reset(ProcessStage::Reset, "HandBookPanel",
-                        [] { HandBookPanel::OnHandbookStateChanged.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "HandBookPanel", [] { HandBookPanel::OnHandbookStateChanged.Clear(); });
 
 bool IsRunBeingSettled() {
     const LevelManager* level = LevelManager::TryGetExisting();

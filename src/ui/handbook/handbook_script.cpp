@@ -77,7 +77,7 @@ constexpr TabInfo kTabs[] = {
      Discoveries::MarkObstacleTabSeen},
 };
 
-const ProcessHook reset(ProcessStage::Reset, "HandbookScript", [] { Script::OnArchiveStateChanged.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "HandbookScript", [] { Script::OnArchiveStateChanged.Clear(); });
 
 const TabInfo& InfoOf(Tab tab) {
     return kTabs[static_cast<std::size_t>(tab)];

@@ -18,7 +18,7 @@ struct Modes {
 // Every bar asks in every frame, so the preferences are read once.
 std::optional<Modes> modes;
 
-const ProcessHook reset(ProcessStage::Reset, "ItemStatusBarDamageDisplaySettings", [] {
+REGISTER_HOOK(ProcessStage::Reset, "ItemStatusBarDamageDisplaySettings", [] {
     modes.reset();
     Settings::SettingsChanged.Clear();
 });

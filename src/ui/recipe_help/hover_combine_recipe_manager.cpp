@@ -30,7 +30,7 @@ void OnSceneLoaded(Scene& scene) {
     HoverCombineRecipeInstaller::TryInstallForScene(&scene);
 }
 
-const ProcessHook install(ProcessStage::BeforeFirstScene, "HoverCombineRecipeInstaller", [] {
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "HoverCombineRecipeInstaller", [] {
     if (World* world = World::TryCurrent()) world->sceneLoaded.Add(OnSceneLoaded);
 });
 

@@ -24,7 +24,7 @@ namespace {
 
 Ref<StorageRecipeButton> activeButton;
 
-const ProcessHook reset(ProcessStage::Reset, "StorageRecipeButton", [] { activeButton = nullptr; });
+REGISTER_HOOK(ProcessStage::Reset, "StorageRecipeButton", [] { activeButton = nullptr; });
 
 }  // namespace
 

@@ -47,7 +47,7 @@ using Settings = ItemStatusBarDamageDisplaySettings;
 
 constexpr const char* kMuffledMix = "snapshot:/UI_Open_Filter";
 
-const ProcessHook reset(ProcessStage::Reset, "RankingPanel", [] {
+REGISTER_HOOK(ProcessStage::Reset, "RankingPanel", [] {
     RankingPanel::OnGamePaused.Clear();
     RankingPanel::OnRankingStateChanged.Clear();
 });

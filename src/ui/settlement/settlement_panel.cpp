@@ -58,8 +58,7 @@ namespace {
 constexpr double FateChoiceTransitionDelay = 0.2;
 constexpr float kBuildSpacing = 15;
 
-const ProcessHook reset(ProcessStage::Reset, "SettlementPanel",
-                        [] { SettlementPanel::OnSettlementShown.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SettlementPanel", [] { SettlementPanel::OnSettlementShown.Clear(); });
 
 Image* FaceOf(const Button& button) {
     return dynamic_cast<Image*>(button.TargetGraphic());

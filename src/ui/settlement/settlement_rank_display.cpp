@@ -72,8 +72,8 @@ constexpr float MSVP_BOUNCE_SCALE = 0.15f;
 constexpr double MSVP_BOUNCE_DURATION = 0.4;
 constexpr double MSVP_BOUNCE_MIN_INTERVAL = 2, MSVP_BOUNCE_MAX_INTERVAL = 5;
 
-const ProcessHook reset(ProcessStage::Reset, "SettlementRankDisplay",
-                        [] { SettlementRankDisplay::OnGoldTrophyLanded.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SettlementRankDisplay",
+              [] { SettlementRankDisplay::OnGoldTrophyLanded.Clear(); });
 
 void ShowNumber(const Ref<Label>& label, std::int64_t value) {
     if (label) label->SetText(UIStatNumberFormatter::FormatValue(value));

@@ -20,12 +20,12 @@ Ref<Tracked> pressedOwner;  // What was pinned when this touch began.
 std::function<void()> dismiss;
 Ref<MobileTooltipInteraction> instance;
 
-const ProcessHook resetState(ProcessStage::Reset, "MobileTooltipInteraction", [] {
+REGISTER_HOOK(ProcessStage::Reset, "MobileTooltipInteraction", [] {
     owner = pressedOwner = nullptr;
     dismiss = nullptr;
     instance = nullptr;
 });
-const ProcessHook initialize(ProcessStage::AfterFirstScene, "MobileTooltipInteraction", [] {
+REGISTER_HOOK(ProcessStage::AfterFirstScene, "MobileTooltipInteraction", [] {
     if (instance) return;
     SceneObject& holder = World::Current().Create("MobileTooltipInteraction");
     holder.World().KeepAcrossScenes(holder);

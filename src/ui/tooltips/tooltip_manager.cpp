@@ -45,9 +45,9 @@ using Usage = TooltipDisplayer::TooltipUsageContext;
 constexpr float kPairGap = 12;
 
 // Any text may name a tag or a currency by its picture.
-const ProcessHook setSheet(ProcessStage::BeforeFirstScene, "TagSheet",
-                           [] { SpriteSheet::SetDefault(Load<SpriteSheet>("Sprite Assets/Tag_Sheet")); });
-const ProcessHook resetSheet(ProcessStage::Reset, "TagSheet", [] { SpriteSheet::SetDefault(nullptr); });
+REGISTER_HOOK(ProcessStage::BeforeFirstScene, "TagSheet",
+              [] { SpriteSheet::SetDefault(Load<SpriteSheet>("Sprite Assets/Tag_Sheet")); });
+REGISTER_HOOK(ProcessStage::Reset, "TagSheet", [] { SpriteSheet::SetDefault(nullptr); });
 
 Vector2 DisplayPointOf(const SceneObject* object) {
     if (!object) return {};

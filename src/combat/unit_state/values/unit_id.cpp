@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t kDigits = 32;
 
 std::optional<Random> seededIds;
-const ProcessHook reset(ProcessStage::Reset, "UnitId", [] { seededIds.reset(); });
+REGISTER_HOOK(ProcessStage::Reset, "UnitId", [] { seededIds.reset(); });
 
 }  // namespace
 

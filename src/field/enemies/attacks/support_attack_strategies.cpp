@@ -27,7 +27,7 @@ constexpr std::string_view kDefaultSummonCandidateIds[] = {"Common", "Strong",  
 constexpr float kAuraOverlapTicks = 2 * AuraAttackStrategy::AuraUpdateBucketCount;
 
 std::int32_t nextAuraBucketIndex = 0;
-const ProcessHook reset(ProcessStage::Reset, "AuraAttackStrategy", [] { nextAuraBucketIndex = 0; });
+REGISTER_HOOK(ProcessStage::Reset, "AuraAttackStrategy", [] { nextAuraBucketIndex = 0; });
 
 void PlayBuildDust(const GridTile& tile) {
     if (ParticleManager* particles = ParticleManager::TryGetExisting())

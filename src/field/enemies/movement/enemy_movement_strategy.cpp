@@ -41,8 +41,7 @@ constexpr float kMaxStuckDistance = 0.1f;
 constexpr float kExpectedMoveDistanceRatio = 0.25f;
 
 std::uint32_t flowFieldLateralOffsetSequence = 0;
-const ProcessHook reset(ProcessStage::Reset, "EnemyMovementStrategy",
-                        [] { flowFieldLateralOffsetSequence = 0; });
+REGISTER_HOOK(ProcessStage::Reset, "EnemyMovementStrategy", [] { flowFieldLateralOffsetSequence = 0; });
 
 Vector2 LimitedTo(Vector2 velocity, float speed) {
     return velocity.SquaredLength() > speed * speed ? velocity.Normalized() * speed : velocity;

@@ -27,7 +27,7 @@ namespace {
 
 // Hits of one frame are heard as one, so a poisoned crowd asks for the sound once.
 std::int32_t lastHitSoundFrame = -1;
-const ProcessHook reset(ProcessStage::Reset, "EnemyHitSound", [] { lastHitSoundFrame = -1; });
+REGISTER_HOOK(ProcessStage::Reset, "EnemyHitSound", [] { lastHitSoundFrame = -1; });
 
 std::uint32_t MergeKeyOf(const DamageInfo& hit) {
     const std::int32_t bulletId = hit.sourceRuntimeBullet ? hit.sourceRuntimeBullet->Identity.InstanceId : 0;

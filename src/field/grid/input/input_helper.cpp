@@ -121,7 +121,7 @@ void InputHelper::Reset() {
 }
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "Input", [] {
+REGISTER_HOOK(ProcessStage::Reset, "Input", [] {
     Input::Shared().Reset();
     InputHelper::Reset();
     GameplayInputGate::Clear();

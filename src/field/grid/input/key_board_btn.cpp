@@ -28,7 +28,7 @@ namespace {
 // The press that ends a wait must not count as a click on the button under it when it is released.
 constexpr double ClickCooldownSeconds = 0.3;
 double globalClickCooldownUntilTime = 0;
-const ProcessHook reset(ProcessStage::Reset, "Key buttons", [] { globalClickCooldownUntilTime = 0; });
+REGISTER_HOOK(ProcessStage::Reset, "Key buttons", [] { globalClickCooldownUntilTime = 0; });
 
 void Play(AudioKey sound) {
     Audio::AudioManager::Instance().PlayOneShotSFX(sound);

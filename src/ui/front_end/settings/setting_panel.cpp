@@ -52,7 +52,7 @@ namespace {
 
 constexpr const char* kMuffle = "snapshot:/UI_Open_Filter";
 
-const ProcessHook reset(ProcessStage::Reset, "SettingPanel", [] { SettingPanel::OnGamePaused.Clear(); });
+REGISTER_HOOK(ProcessStage::Reset, "SettingPanel", [] { SettingPanel::OnGamePaused.Clear(); });
 
 }  // namespace
 

@@ -31,7 +31,7 @@ constexpr float kFooterHeight = 36, kFooterSideMargin = 24, kFooterBottomMargin 
 
 bool hasPlayed = false, isPlaying = false;
 
-const ProcessHook reset(ProcessStage::Reset, "HealthyGamingSplash", Splash::ResetSession);
+REGISTER_HOOK(ProcessStage::Reset, "HealthyGamingSplash", Splash::ResetSession);
 
 // The splash on the screen; it goes also when its routine is stopped.
 class Showing {

@@ -32,7 +32,7 @@ bool AsksForOtherAccount(std::int32_t code) {
 
 bool sdkInitialized = false;
 
-const ProcessHook reset(ProcessStage::Reset, "PlatformLogin", [] {
+REGISTER_HOOK(ProcessStage::Reset, "PlatformLogin", [] {
     sdkInitialized = false;
     PlatformLogin::CurrentUser.reset();
 });

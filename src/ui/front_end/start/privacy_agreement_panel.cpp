@@ -42,7 +42,7 @@ constexpr float kScreenMargin = 48, kBodyMargin = 24;
 Ref<Panel> instance;
 bool nativeConsentChecked = false, nativeConsentAccepted = false;
 
-const ProcessHook reset(ProcessStage::Reset, "PrivacyAgreementPanel", Panel::ResetSession);
+REGISTER_HOOK(ProcessStage::Reset, "PrivacyAgreementPanel", Panel::ResetSession);
 
 ConsentSource& Source() {
     return engine::World::Current().Module<Platform>().Consent();
