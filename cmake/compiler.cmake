@@ -4,9 +4,17 @@ option(GAME_SANITIZE "Build under the address and undefined-behaviour sanitizers
 option(GAME_TESTS "Build the tests" OFF)
 set(GAME_TEST_FOLDER "" CACHE STRING "The gameplay folder whose tests make the program test_folder")
 option(GAME_BENCH "Build the benchmarks" OFF)
+option(GAME_JOIN "Compile several files as one, which is quicker from nothing and slower after a change" OFF)
+if(GAME_JOIN)
+    find_program(NODE_PROGRAM node REQUIRED)
+endif()
 
 # Results must be exact to the last bit: no contraction, no fast-math, on any machine.
 add_compile_options(-ffp-contract=off -Wall -Wextra -Werror -Wno-missing-field-initializers -fdiagnostics-color=always)
+if(GAME_JOIN)
+    # For players, whose compiler may know warnings that ours doesn't.
+    add_compile_options(-w)
+endif()
 add_compile_definitions($<$<CONFIG:Debug>:_GLIBCXX_ASSERTIONS>)
 add_link_options(-rdynamic)
 
@@ -36,6 +44,10 @@ elseif(GAME_TESTS)
 endif()
 
 find_program(LLD_LINKER ld.lld)
+if(NOT LLD_LINKER AND CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    # It finds the linker of its own version, which has no plain name.
+    find_program(LLD_LINKER ld.lld-19)
+endif()
 if(LLD_LINKER)
     add_link_options(-fuse-ld=lld)
 endif()

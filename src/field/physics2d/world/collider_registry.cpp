@@ -17,7 +17,7 @@ constexpr std::int32_t kCollidersPerPrefetch = 32;
 void PrefetchColliders(std::span<const engine::Ref<ColliderSource>> colliders) {
     for (const auto& collider : colliders) engine::PrefetchWhole(collider.Get());
     for (const auto& collider : colliders)
-        if (collider) engine::Touch(collider->IsActiveAndEnabled());
+        if (collider) engine::ReadNow(collider->IsActiveAndEnabled());
 }
 
 ColliderRegistry::PairTraits TraitsOf(const LightColliderSnapshot& snapshot) {
