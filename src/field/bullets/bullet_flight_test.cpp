@@ -332,6 +332,23 @@ TEST_F(BulletEffects, ATrailFollowsItsShotAndGoesBackToThePool) {
     EXPECT_FALSE(trail->Object().IsActive());
 }
 
+TEST_F(BulletEffects, ABloodLaserOnlyDrawsATrailThatIsMeantAsOne) {
+    const LogCapture log;
+    BloodLaserProjectileEffect::Pool pool;
+    pool.Initialize(1);
+    for (const auto& [name, trails] : {std::pair("Red", 1u), {"Blue", 0u}}) {
+        const Ref<SceneObject> trail =
+            Load<SceneObject>(Format("Prefabs/Bullet/Laser_Bullet/Laser_Bullet_{0}", name));
+        ShootCarrying({BloodLaserProjectileEffect::Rent(pool, std::make_shared<SessionScreenBoundsCache>(),
+                                                        trail.Get(), 1, 0)});
+        Step();
+        EXPECT_EQ(World().FindAll<BulletTrailVisualProxy>().size(), trails) << name;
+        EXPECT_EQ(log.Count(LogType::Warning), trails == 0 ? 1 : 0) << name;
+        ClearRange();
+        Run(2);
+    }
+}
+
 TEST_F(BulletEffects, ABloodLaserComesBackOffWhatItPierces) {
     BloodLaserProjectileEffect::Pool pool;
     pool.Initialize(1);

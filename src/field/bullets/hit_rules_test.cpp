@@ -1,3 +1,4 @@
+#include "field/bullets/hit_rules.h"
 #include "combat/ability_system/component/ability_system_component.h"
 #include "combat/session/combat_session.h"
 #include "economy/virtual_coin_manager.h"
@@ -418,7 +419,8 @@ TEST_F(HitRules, NoKindIsLeftOutOfTheTables) {
         BlightedManaSettlement};
     for (const StagedRow& row : StagedRows()) tried.insert(row.rule.Type);
     for (const SpawningRow& row : SpawningRows()) tried.insert(row.rule.Type);
-    EXPECT_EQ(tried.size(), static_cast<std::size_t>(PercentDamageOnFrozenByPenetration) + 1);
+    EXPECT_EQ(tried.size(),
+              HitRule::OfDamage().size() + HitRule::OfAreas().size() + HitRule::OfField().size());
 }
 
 }  // namespace
