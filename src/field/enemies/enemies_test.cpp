@@ -1,10 +1,13 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_spawner.h"
 #include "field/physics2d/light_body.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -46,6 +49,44 @@ TEST_F(Enemies, EachFighterComesAndHurtsTheDragonFromItsOwnDistance) {
         EXPECT_EQ(DistanceToDragon(enemy) > 2.5f, fighter.isRanged) << DistanceToDragon(enemy);
         enemy.Recycle();
         Run(1);
+    }
+}
+
+// From every cell of the field's edge, one at a time.
+TEST_F(Enemies, EveryKindReachesTheDragonFromEverySide) {
+    static constexpr float kLongestSeconds = 60;
+    const Vector2Int size = Board().mapSize;
+    std::vector<Vector2> places;
+    for (int x = 0; x < size.x; ++x)
+        for (int y = 0; y < size.y; ++y)
+            if (x == 0 || y == 0 || x == size.x - 1 || y == size.y - 1)
+                places.push_back(Board().GridPosToWorldPos({x, y}) * 1.2f);
+    const auto comeFrom = [&](const std::string& id, Vector2 place) {
+        const std::int32_t before = Dragon().Hp();
+        PutEnemy(*this, id, place);
+        const bool hasArrived = RunUntil([&] { return Dragon().Hp() < before; }, kLongestSeconds);
+        for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
+        Step();
+        return hasArrived;
+    };
+    const auto trial = [&](const std::string& id) -> std::string {
+        for (const Vector2 place : places) {
+            if (!comeFrom(id, place)) return Format("never comes from {0}, {1}", place.x, place.y);
+            Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        }
+        return {};
+    };
+    const FamilyException exceptions[] = {{"BombSheep", "it only waits for its own blast"},
+                                          {"EnemyBody", "it is a corpse"}};
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Enemies), 1, {"Engineer"}), trial, exceptions), "");
+
+    // Those that come after many engineers, and along the border of two rows.
+    for (int i = 0; i < 12; ++i)
+        EXPECT_TRUE(comeFrom("Engineer", {-7, 0.4f * static_cast<float>(i % 5 - 2)}));
+    for (const Vector2Int stone : {Vector2Int{0, 3}, Vector2Int{0, 4}}) {
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        PutObstacle(*this, "O_EngineerStatue", stone);
+        EXPECT_TRUE(comeFrom("Common", {-9, 0})) << stone.y;
     }
 }
 

@@ -263,7 +263,14 @@ bool EnemyFlowField::HasClearLineOfSight(Vector2 startWorldPosition, Vector2 tar
     const Vector2 start = FieldCoordinate(startWorldPosition) + kHalf;
     const Vector2 target = FieldCoordinate(targetWorldPosition) + kHalf;
     if (!IsWalkable(Floor(start)) || !IsWalkable(Floor(target))) return false;
-    return !hasBlockedCells || IsLineWalkable(Floor(start), Floor(target), start, target);
+    if (!hasBlockedCells) return true;
+    if (!IsLineWalkable(Floor(start), Floor(target), start, target)) return false;
+    // Whoever walks exactly along the border of two rows or columns needs both: it would meet the corner of a
+    // stone in the other one head-on, and never get past.
+    const auto runsAlongBorder = [](float from, float to) { return from == to && from == std::floor(from); };
+    const Vector2Int beside{runsAlongBorder(start.x, target.x), runsAlongBorder(start.y, target.y)};
+    return beside == Vector2Int() || IsLineWalkable(Floor(start) - beside, Floor(target) - beside,
+                                                    start - beside.ToFloat(), target - beside.ToFloat());
 }
 
 bool EnemyFlowField::IsLineWalkable(Vector2Int startCell, Vector2Int targetCell, Vector2 startCellCoordinate,

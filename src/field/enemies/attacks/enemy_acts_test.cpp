@@ -6,11 +6,14 @@
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/enemies/presentation/enemy_weapon_view.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -66,6 +69,33 @@ TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
     ASSERT_TRUE(RunUntil([&] { return behind.Hp() < kHealth; }));
     EXPECT_EQ(StoredCount(), 1u);
     EXPECT_FALSE(isCharging());
+}
+
+TEST_F(EnemyActs, NobodyTouchesWhatIsCoatedWithTheGhost) {
+    struct {
+        Vector2Int cell;
+        Ref<FieldItem> item;
+        std::int32_t health = 0;
+    } coated[] = {{{9, 3}, PutTower(*this, "T_Pistol", {9, 3})},
+                  {{9, 4}, PutTower(*this, "T_SapphireWall", {9, 4})},
+                  {{8, 3}, PutGene(*this, "P_Spring", {8, 3})}};
+    for (auto& [cell, item, health] : coated) {
+        ASSERT_TRUE(item->Coatings()->ApplyCoating(item->gridUnit.Get(), "P_GhostCoating", false).Success);
+        health = item->Hp();
+    }
+    const auto trial = [&](const std::string& id) {
+        const std::int32_t before = Dragon().Hp();
+        PutEnemy(*this, id, {6.5f, 0.2f});
+        (void)RunUntil([&] { return Dragon().Hp() < before; }, 20);
+        for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
+        Step();
+        std::string faults;
+        for (const auto& [cell, item, health] : coated)
+            if (!item || UnitOnCell(cell) != item->gridUnit.Get() || item->Hp() != health)
+                faults += Format("touches what stands at {0}, {1}. ", cell.x, cell.y);
+        return faults;
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Enemies), 5, {"Rider"}), trial), "");
 }
 
 TEST_F(EnemyActs, ARiderWhoFallsWhileRearingUpLeavesTheTowerAndChargesInHisNextLife) {

@@ -171,6 +171,7 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
             const GridTile* tile = grid->GetTileByGridPos(cell + Vector2Int{x, y});
             GridUnit* unit = tile ? tile->gridUnit.Get() : nullptr;
             if (!unit || EventObjectiveGridUnit::Is(unit) ||
+                DetectTargetCompBase::IsGhosted(&unit->Object()) ||
                 (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
                 continue;
             const Vector2 offset = unit->GetPosition() - position;

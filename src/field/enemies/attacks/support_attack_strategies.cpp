@@ -34,6 +34,20 @@ void PlayBuildDust(const GridTile& tile) {
         particles->PlayOneShot(ParticleEffectId::OnTowerPlace, tile.Transform().Position().XY());
 }
 
+// The rows and columns of the dragon are the ways in. A statue there would shut its own builder out, and with
+// enough of them everybody.
+bool IsLevelWithDragon(const GridMapManager& grid, Vector2Int cell) {
+    const auto holdsDragon = [&](Vector2Int other) {
+        const GridTile* tile = grid.GetTileByGridPos(other);
+        return tile && tile->OccupantType() == GridUnitType::Basement;
+    };
+    for (int x = 0; x < grid.mapSize.x; ++x)
+        if (holdsDragon({x, cell.y})) return true;
+    for (int y = 0; y < grid.mapSize.y; ++y)
+        if (holdsDragon({cell.x, y})) return true;
+    return false;
+}
+
 // Shows where a statue is about to stand.
 Routine KeepRaisingDust(Ref<GridTile> tile, float duration) {
     constexpr float kPuffSeconds = 0.4f;
@@ -193,7 +207,7 @@ GridTile* EngineerBuildAttackStrategy::TryFindEngineerBuildTile() const {
     for (int x = -1; x <= 1; ++x)
         for (int y = -1; y <= 1; ++y) {
             GridTile* tile = grid->GetTileByGridPos(cell + Vector2Int{x, y});
-            if (!tile || tile->gridUnit) continue;
+            if (!tile || tile->gridUnit || IsLevelWithDragon(*grid, cell + Vector2Int{x, y})) continue;
             const float distance = (tile->Transform().Position().XY() - position).SquaredLength();
             if (distance >= least) continue;
             least = distance;
