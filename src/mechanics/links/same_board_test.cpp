@@ -1,5 +1,6 @@
 // A board is its own measure: whatever has happened to it, its numbers are those of the same units set down
 // anew, and what concerns one unit changes nothing for the others.
+#include "catalog/black_board/game_black_board.h"
 #include "combat/content/definitions/content_catalog.h"
 #include "combat/session/combat_host_services.h"
 #include "combat/statuses/status_runtime_service.h"
@@ -24,7 +25,9 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/genes/mana_resource_service.h"
+#include "run/difficulty/difficulty_profile.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
 #include "testing/board_numbers.h"
@@ -285,23 +288,42 @@ TEST_F(AnyRow, OfMovesEqualsTheSameBoardSetDownAnew) {
 
 // ---- saving and continuing
 
-class ContinuedBoard : public SameBoard, public ::testing::WithParamInterface<EGameMode> {
+class ContinuedCustomBoard : public SameBoard {
 protected:
     // Its rules change the items' health and range, and strike some items in each shop.
     static constexpr std::int32_t kHardTier = 14;
 
     void StartRun(const RunChoice& choice, Random& random) {
-        if (IsRunning()) SaveManager::Instance()->DeleteAutoSave();
-        StartInCamp(*this, {}, [&] { UnlockForChoice(choice, true); });
+        Begin(choice);
         SetOut(*this, choice);
         WaitForShop(*this);
         Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
         Find<UnlockChunkManager>().OpenAllChunks();
         Run(0.5);
-        for (int bought = 0; bought < 12; ++bought) {
+        Furnish(random, 12, [&] {
+            return Board().GridPosToWorldPos({random.Range(0, 5), random.Range(0, 5)});
+        });
+    }
+    // With every rule that a player can choose, each at its highest level. Most of the land stays shut, so
+    // that the run has a phase in which it is opened.
+    void StartCustomRun(Random& random) {
+        Begin({});
+        DifficultySelectionState all{.Mode = DifficultyMode::Custom};
+        for (const auto& modifier : DifficultyProfile::LoadRuntimeProfile()->CustomModifiers())
+            all.SelectedModifiers.push_back({modifier.SelectionKey, modifier.ModifierId, modifier.MaxLevel});
+        GameBlackBoard::Instance()->SetDifficultySelectionState(&all);
+        ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+        WaitForShop(*this);
+        Furnish(random, 5, [] { return FreeSpot(2); });
+    }
+    void Begin(const RunChoice& choice) {
+        if (IsRunning()) SaveManager::Instance()->DeleteAutoSave();
+        StartInCamp(*this, {}, [&] { UnlockForChoice(choice, true); });
+    }
+    void Furnish(Random& random, int count, FunctionRef<Vector2()> place) {
+        for (int bought = 0; bought < count; ++bought) {
             CoinManager::Instance()->SetCoin(60);
-            BuyOnto(*this, random.Pick(Placeable(bought % 2 ? 'T' : 'P')),
-                    Board().GridPosToWorldPos({random.Range(0, 5), random.Range(0, 5)}));
+            BuyOnto(*this, random.Pick(Placeable(bought % 2 ? 'T' : 'P')), place());
             if (GridUnitPlaceHolder::Instance()->HasSelectedUnit())
                 Click(*StorageBoxController::Instance()->Slot());
         }
@@ -320,7 +342,29 @@ protected:
         Run(2);
         EXPECT_EQ(DescribeDifferences(before, ReadBoardNumbers()), "");
     }
+    void PlayARoundAndContinue(std::initializer_list<LevelState> phases) {
+        StartEmptyFight(*this);
+        Run(1);
+        WinFight(*this);
+        for (const LevelState phase : phases) {
+            SCOPED_TRACE(EnumName(phase));
+            PlayToState(*this, phase);
+            Run(3);
+            ExpectTheSameAfterContinuing();
+        }
+    }
 };
+class ContinuedBoard : public ContinuedCustomBoard, public ::testing::WithParamInterface<EGameMode> {};
+
+TEST_F(ContinuedCustomBoard, IsTheSameInEachPhase) {
+    for (std::uint32_t seed = 1; seed <= (LongTests() ? 4u : 1u); ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        StartCustomRun(random);
+        ExpectTheSameAfterContinuing();
+        PlayARoundAndContinue({LevelState::Loot, LevelState::OpenChunk, LevelState::Shop});
+    }
+}
 
 TEST_P(ContinuedBoard, IsTheSameInEachPhase) {
     const EGameMode mode = GetParam();
@@ -331,14 +375,7 @@ TEST_P(ContinuedBoard, IsTheSameInEachPhase) {
         StartRun({.mode = mode, .tier = mode == EGameMode::Standard && seed % 2 == 1 ? kHardTier : 0},
                  random);
         ExpectTheSameAfterContinuing();
-        StartEmptyFight(*this);
-        Run(1);
-        WinFight(*this);
-        for (const LevelState phase : {LevelState::Loot, LevelState::Shop}) {
-            PlayToState(*this, phase);
-            Run(3);
-            ExpectTheSameAfterContinuing();
-        }
+        PlayARoundAndContinue({LevelState::Loot, LevelState::Shop});
     }
 }
 
