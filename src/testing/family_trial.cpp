@@ -28,9 +28,9 @@ std::vector<std::string> Ids(
     return ids;
 }
 
-// The dragon and the princess's wand have such records too, but nobody can set them down.
+// The dragons and the princess have such records too, but nobody can buy them.
 bool CanBePlaced(const TowerDataSO& tower) {
-    return tower.ID.starts_with("T_") && !tower.ID.starts_with("T_1");
+    return tower.BuyCost > 0;
 }
 bool Explains(const TowerDataSO& tower, MechanismExplanationType type) {
     return std::ranges::count(tower.MechanismExplanationTypes, type) > 0;
