@@ -8,7 +8,7 @@
 // A source file may give its own helpers any name, as if it were compiled alone. So only files are joined of which none
 // uses a word that another keeps to itself: the names in its unnamed namespaces, its aliases, constants and macros. What
 // a `using namespace` brings in is only handed on to files that say the same.
-import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
@@ -207,4 +207,4 @@ function main(root, out, ...libraries) {
     }
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) main(...process.argv.slice(2));
+if (import.meta.url === pathToFileURL(realpathSync(process.argv[1])).href) main(...process.argv.slice(2));

@@ -1,7 +1,7 @@
 // Composes all pictures of the game and packs them into atlas pages. See README.md.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 
@@ -31,7 +31,8 @@ function fingerprint(options) {
     ...filesIn(join(here, 'lib')), join(here, 'main.mjs'), join(here, 'package-lock.json'),
   ];
   const hash = createHash('sha1');
-  for (const file of files) hash.update(file).update('\0').update(readFileSync(file)).update('\0');
+  // A moved project keeps its pages.
+  for (const file of files) hash.update(relative(here, file)).update('\0').update(readFileSync(file)).update('\0');
   return hash.digest('hex');
 }
 
