@@ -135,6 +135,44 @@ TEST_F(BugReport, ArrivesWithTheLogAndAPictureOfTheGame) {
     EXPECT_EQ(log_.Count(LogType::Error) + log_.Count(LogType::Exception), 0);
 }
 
+// It can't read the notice before it presses.
+TEST_F(BugReport, AFingersFirstTapShowsWhatWillBeSentAndOnlyTheSecondSendsIt) {
+    OpenSettings();
+    Serve();
+    WriteSettings();
+    const SceneObject& button = Find("BugReporterButton");
+    const auto isAnnounced = [&] { return button.FindChild("Bubble")->IsActive(); };
+    const auto tap = [&](const Aim& aim) {
+        Tap(aim);
+        Run(0.4);
+    };
+    const auto expectQuestion = [&] {
+        tap(button);
+        EXPECT_TRUE(isAnnounced());
+        EXPECT_FALSE(Find<BugReporter>().IsReporting());
+    };
+    expectQuestion();
+    SavePicture("bug_report_asked");
+    tap(Aim::OnScreen({2, 360}));
+    EXPECT_FALSE(isAnnounced());
+    // An unsteady tap is no answer to a question that has been taken back.
+    const Vector2 place = Aim(button).Pixel(World());
+    Swipe(button, Aim::OnScreen(place + Vector2{22, 0}));
+    EXPECT_FALSE(Find<BugReporter>().IsReporting());
+    expectQuestion();
+    for (int i = 0; i < 2; ++i) {
+        PressKey(key::kEscape);
+        Run(1);
+    }
+    EXPECT_FALSE(isAnnounced());
+    expectQuestion();
+    EXPECT_THAT(server_->Requests(), IsEmpty());
+    Tap(button);
+    EXPECT_THAT(Outcome(), HasSubstr("Thank you"));
+    EXPECT_EQ(server_->Requests().size(), 1u);
+    EXPECT_FALSE(isAnnounced());
+}
+
 TEST_F(BugReport, OnlyAnAcceptedOrRationedReportBeginsTheCooldown) {
     OpenSettings();
     Serve();

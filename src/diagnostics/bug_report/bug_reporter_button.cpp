@@ -5,11 +5,13 @@
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
 
 // Starts a report; a build without an address for reports doesn't show it. Under the pointer its text lights
-// up, and a bubble says what will be sent.
+// up, and a bubble says what will be sent. A finger is never over it without pressing: its first tap leaves
+// the bubble standing, and only the second one sends.
 class BugReporterButton : public Component, public PointerEnterHandler, public PointerExitHandler {
 public:
     Color highlightColor{1, 0.95f, 0.6f, 1};
@@ -35,23 +37,50 @@ public:
 
     void OnPointerEnter(PointerEvent*) override {
         Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Interact_MouseHover);
-        SetBubbleVisible(true);
-        SetHighlight(true);
+        isPointerInside_ = true;
+        SetAnnounced(true);
     }
 
     void OnPointerExit(PointerEvent*) override {
-        SetBubbleVisible(false);
-        SetHighlight(false);
+        isPointerInside_ = false;
+        if (!MobileTooltipInteraction::IsPinned(this)) SetAnnounced(false);
     }
 
-    void OnDisable() override { OnPointerExit(nullptr); }
+    // A touch elsewhere says no.
+    void OnLateUpdate() override {
+        if (!isPointerInside_ && !MobileTooltipInteraction::IsPinned(this)) hasAsked_ = false;
+    }
+
+    void OnDisable() override {
+        if (MobileTooltipInteraction::IsPinned(this)) MobileTooltipInteraction::CancelGesture();
+        hasAsked_ = isPointerInside_ = false;
+        SetAnnounced(false);
+    }
 
 private:
+    // Whether a tap may send. The touch of an answering tap has unpinned the bubble already.
+    bool IsAnswer() {
+        if (MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
+                if (self) self->SetAnnounced(false);
+            })) {
+            hasAsked_ = true;
+            SetAnnounced(true);
+            return false;
+        }
+        return std::exchange(hasAsked_, false);
+    }
+
     void OnClick() {
         Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Interact_OnButtonClick);
+        if (MobileTooltipInteraction::Enabled() && !IsAnswer()) return;
         if (!bugReporter) bugReporter = World().FindFirst<BugReporter>();
         if (!bugReporter) return GameLog::LogError("BugReporterButton 未找到 BugReporter，无法提交 Bug 反馈");
         bugReporter->ReportBug();
+    }
+
+    void SetAnnounced(bool isAnnounced) {
+        SetBubbleVisible(isAnnounced);
+        SetHighlight(isAnnounced);
     }
 
     void SetBubbleVisible(bool isVisible) {
@@ -64,6 +93,7 @@ private:
         label_->Transform().SetLocalScale(isOn ? normalScale_ * highlightScale : normalScale_);
     }
 
+    bool isPointerInside_ = false, hasAsked_ = false;
     Ref<Label> label_;
     Color normalColor_;
     Vector3 normalScale_;
