@@ -21,6 +21,7 @@
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/input_helper.h"
 #include "mechanics/genes/fixed_asset_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/links/linkable.h"
@@ -389,10 +390,12 @@ StorageBoxItem* StorageBoxController::StoreAndPlace(GridUnit* unit) {
     return item;
 }
 
-// Gives up as soon as the player has done something else with the hand.
+// Gives up as soon as the player has done something else with the hand. What a finger's drop has pushed out
+// of its place stays in the tray: there is no pointer under which it could wait.
 Routine StorageBoxController::PickStoredItem(Ref<StorageBoxItem> item, bool placeAfterwards) {
     const Ref<GridUnitPlaceHolder> hand = GridUnitPlaceHolder::TryGetExisting();
     if (!hand) co_return;
+    const bool isFromFinger = InputHelper::IsTouchInUse();
     std::int32_t version = hand->InteractionVersion();
     const auto isUndisturbed = [&] {
         return item && item->Object().IsActive() && hand && hand->InteractionVersion() == version &&
@@ -401,6 +404,10 @@ Routine StorageBoxController::PickStoredItem(Ref<StorageBoxItem> item, bool plac
     co_await NextFrame();
     if (!isUndisturbed() || hand->HasSelectedUnit() || item->IsCombinationInteractionLocked()) co_return;
     item->ResetVelocity();
+    if (isFromFinger && !InputHelper::GetInput()) {
+        SetStorageBoxOnSpawnPoint(item->GridUnit());
+        co_return;
+    }
     item->GridUnit()->SetCollsEnable(false);
     SetStorageBoxOnMousePoint(item->GridUnit());
     item->GridUnit()->Pick();

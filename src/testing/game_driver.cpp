@@ -1,5 +1,7 @@
 #include "testing/game_driver.h"
 
+#include "testing/finger.h"
+
 #include "app/running_game.h"
 #include "combat/unit_state/values/unit_id.h"
 #include "core/language/content_variant_localization.h"
@@ -13,7 +15,10 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas.h"
+#include "engine/window/screen.h"
 #include "engine/window/window.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/input_helper.h"
 
 #include <filesystem>
 
@@ -32,6 +37,36 @@ REGISTER_HOOK(ProcessStage::AfterFirstScene, "UnitTemplates, then ids", [] { Uni
 
 // Only one game runs at a time.
 std::optional<Repeatable> repeatable;
+
+// The mouse of the driver, or the finger in its place.
+bool isFinger = false, isFingerDown = false;
+Vector2 fingerPlace;
+
+void Point(Vector2 pixel) {
+    fingerPlace = pixel;
+    if (!isFinger)
+        Input::Shared().Push(PointerInput{pixel});
+    else if (isFingerDown)
+        Input::Shared().Push(TouchInput{1, TouchInput::Kind::Move, pixel});
+}
+
+// True when a finger did it.
+bool PressByFinger(std::int32_t code, bool isDown) {
+    if (!isFinger || code != key::kMouse0) return false;
+    isFingerDown = isDown;
+    using enum TouchInput::Kind;
+    Input::Shared().Push(TouchInput{1, isDown ? Begin : End, fingerPlace});
+    return true;
+}
+
+// The player aims with the copy of the held unit, and that floats above the finger.
+Vector2 BelowHeldUnit(Vector2 pixel, World& world) {
+    const GridUnitPlaceHolder* hand = isFinger ? GridUnitPlaceHolder::TryGetExisting() : nullptr;
+    if (!hand || !hand->IsHoldingUnit()) return pixel;
+    const float reported = world.Module<Screen>().DotsPerInch();
+    const float lift = (reported > 0 ? reported : 160) * hand->dragFingerOffsetCm / 2.54f;
+    return {pixel.x, std::max(1.0f, pixel.y - lift)};
+}
 
 Vector2 SeenBy(const Camera* camera, Vector3 position) {
     if (!camera) ThrowInvalidOperation("There is no camera to aim through.");
@@ -55,6 +90,11 @@ SceneObject* FindActive(SceneObject& object, std::string_view path) {
 }
 
 }  // namespace
+
+void PlayByFinger(bool isOn) {
+    isFinger = isOn;
+    isFingerDown = false;
+}
 
 Aim::Aim(const SceneObject& object) : kind_(Kind::Object), object_(const_cast<SceneObject*>(&object)) {}
 
@@ -101,6 +141,7 @@ void GameDriver::Start(const PlayOptions& options) {
     if (!game_->Start(options.scene))
         ThrowInvalidOperation("The game doesn't start with '" + options.scene + "'.");
     // The pointer rests in a corner, where it hovers over nothing.
+    Input::Shared().Push(PointerInput{{1, 1}});
     MoveTo(Aim::OnScreen({1, 1}));
 }
 
@@ -151,12 +192,12 @@ void GameDriver::ThrowNotFound(std::string_view what) {
 }
 
 void GameDriver::HoldKey(std::int32_t code) {
-    Input::Shared().Push(KeyInput{code, true});
+    if (!PressByFinger(code, true)) Input::Shared().Push(KeyInput{code, true});
     Step();
 }
 
 void GameDriver::ReleaseKey(std::int32_t code) {
-    Input::Shared().Push(KeyInput{code, false});
+    if (!PressByFinger(code, false)) Input::Shared().Push(KeyInput{code, false});
     Step();
 }
 
@@ -167,7 +208,7 @@ void GameDriver::PressKey(std::int32_t code) {
 
 void GameDriver::MoveTo(const Aim& aim) {
     pointer_ = aim.Pixel(World());
-    Input::Shared().Push(PointerInput{pointer_});
+    Point(pointer_);
     Step();
 }
 
@@ -191,11 +232,13 @@ void GameDriver::BeginDrag(const Aim& from) {
     MoveTo(from);
     HoldKey(key::kMouse0);
     MoveTo(Aim::OnScreen(pointer_ + Vector2(0, 2)));
-    MoveTo(Aim::OnScreen(pointer_ + Vector2(0, kDragStartPixels)));
+    const float start =
+        isFinger ? InputHelper::TouchSlop(World().Module<Screen>().Size()) + 2 : kDragStartPixels;
+    MoveTo(Aim::OnScreen(pointer_ + Vector2(0, start)));
 }
 
 void GameDriver::DragTo(const Aim& to) {
-    Glide(to, [](Vector2 pixel) { Input::Shared().Push(PointerInput{pixel}); });
+    Glide(to, [this](Vector2 pixel) { Point(BelowHeldUnit(pixel, World())); });
 }
 
 void GameDriver::Drop() {

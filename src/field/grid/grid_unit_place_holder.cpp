@@ -6,6 +6,8 @@
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_sell_slot.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
 #include "engine/animation/feedback_player.h"
 #include "engine/input/input.h"
 #include "engine/registry/register.h"
@@ -61,6 +63,13 @@ const Camera& MainCamera() {
 
 Vector2 ScreenToWorld(Vector3 screenPosition) {
     return MainCamera().ScreenToWorld(screenPosition).XY();
+}
+
+// A finger that has gone leaves no place behind at which its unit could wait, and the mouse may rest
+// anywhere: in a corner, or on the sell slot.
+bool IsFingerGone() {
+    return InputHelper::IsTouchInUse() && !InputHelper::GetInput() && !InputHelper::GetInputUp() &&
+           !Input::Shared().IsMouseHeld(0);
 }
 
 bool WentDown(EKeyBoardType action) {
@@ -215,6 +224,16 @@ void GridUnitPlaceHolder::OnUpdate() {
     if (!isSelected) return;
     // With its unit gone no release would ever come, and the full hand would refuse every other pick.
     if (!selectedUnit) return ResetDragState();
+    if (IsFingerGone() && selectedUnit->CanMoveInCurrentPhase()) {
+        const Ref<GridUnit> unit = selectedUnit;
+        ResetSelectState();
+        // The hand is empty by now, so this drops nothing and only ends the unit's own drag.
+        if (unit) unit->Place();
+        HandlePlaceFailed();
+        if (unit && unit->TryGet<StorageBoxItem>())
+            StorageBoxController::Instance()->SetStorageBoxOnSpawnPoint(unit.Get());
+        return;
+    }
     if (InputHelper::GetInputDown() && !selectedUnit->isClickFollowMode) RecalculateMouseOffset();
     TurnOnSecondFinger();
     EaseMouseOffset();
@@ -230,12 +249,11 @@ void GridUnitPlaceHolder::OnUpdate() {
     CheckQuickSell();
 }
 
-// A finger that comes down anywhere takes the copy along from where it is. The mouse has been carrying it all
-// the time, and its press must not shift a copy that is still catching up.
+// A finger takes over what the mouse has been carrying, and brings it to where it comes down: a copy that
+// kept its distance would be dropped or sold elsewhere. The mouse's own press must not shift a copy that is
+// still catching up.
 void GridUnitPlaceHolder::RecalculateMouseOffset() {
-    if (InputHelper::IsTouchInUse())
-        _mouseOffsetTarget = mouseOffset =
-            ScreenToWorld(InputHelper::InputPosition()) - dragUnit->Position().XY();
+    if (InputHelper::IsTouchInUse()) _mouseOffsetTarget = mouseOffset = {};
     lastMousePosition = modifiedMousePos();
     dragVelocity = {};
 }

@@ -14,6 +14,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/input_helper.h"
 #include "field/grid/storage_combination_target_query.h"
 #include "field/obstacles/obstacle_placement_rules.h"
 #include "mechanics/links/gameplay_coating_service.h"
@@ -183,8 +184,13 @@ bool GridUnitPlaceHolder::TryGetCurrentPreviewAnchorWorldX(float& x) const {
 }
 
 bool GridUnitPlaceHolder::CheckCanSell() const {
-    return selectedUnit && selectedUnit->UnitType() != GridUnitType::Basement &&
-           selectedUnit->TryGet<ISalable>() && IsOverInterfaceWith<ShopSellSlot>(DragScreenPosition());
+    if (!selectedUnit || selectedUnit->UnitType() == GridUnitType::Basement ||
+        !selectedUnit->TryGet<ISalable>())
+        return false;
+    // The copy floats above a finger, on a dense screen even above the slot that the finger is on.
+    return IsOverInterfaceWith<ShopSellSlot>(DragScreenPosition()) ||
+           (InputHelper::IsTouchInUse() &&
+            IsOverInterfaceWith<ShopSellSlot>(InputHelper::InputPosition().XY()));
 }
 
 // Neither the dragon nor a lifted obstacle has a stored form.

@@ -350,15 +350,16 @@ void GridUnitPlaceHolder::MoveHandTo(Vector2 position) {
     selectedUnit->SetPosition(position);
 }
 
-// The storage box puts the product into the hand in the next frame. Nothing else may have been picked or
-// dropped by the frame after.
+// The storage box puts the product into the hand in the next frame, but for one that a finger has combined:
+// that is taken from the tray here. Nothing else may have been picked or dropped by the frame after.
 Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 position) {
     const std::int32_t expectedVersion = interactionVersion_ + 1;
     co_await NextFrame();
     co_await NextFrame();
     const LevelManager* level = LevelManager::TryGetExisting();
-    if (!expectedUnit || !expectedUnit->IsActiveAndEnabled() || !isSelected || selectedUnit != expectedUnit)
-        co_return;
+    if (!expectedUnit || !expectedUnit->IsActiveAndEnabled()) co_return;
+    if (!isSelected && interactionVersion_ + 1 == expectedVersion) expectedUnit->Pick();
+    if (!isSelected || selectedUnit != expectedUnit) co_return;
     if (interactionVersion_ != expectedVersion || !level || level->State() != LevelState::Shop) co_return;
 
     MoveHandTo(position);

@@ -11,7 +11,6 @@
 #include "save/save_manager.h"
 #include "ui/hud/hover_info_bubble_panel.h"
 #include "ui/settlement/ranking_panel.h"
-#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
 
@@ -38,10 +37,8 @@ bool IsBeingSettled() {
 }  // namespace
 
 void BaseInfoPanel::OnCreate() {
-    if (MobileTooltipInteraction::Enabled()) {
-        for (auto* trigger : Object().GetAllBelow<HoverInfoBubbleTrigger>(true)) trigger->SetEnabled(false);
-        for (auto* bubble : Object().GetAllBelow<DelayedHoverInfoBubble>(true)) bubble->SetEnabled(false);
-    }
+    // A finger's tap presses the button at once. Hands may change at any time, so each hint asks for itself.
+    for (auto* trigger : Object().GetAllBelow<HoverInfoBubbleTrigger>(true)) trigger->hideOnMobile = true;
     if (rankingPanel) rankingPanel->HideAll();
 }
 

@@ -9,20 +9,30 @@
 #include "field/grid/input/input_helper.h"
 #include "run/loop/level_manager.h"
 
+#include <algorithm>
+
 namespace game {
 
 REGISTER_TYPE(MobileTooltipInteraction);
 
 namespace {
 
+// Of the shorter side of the screen. Less than a unit's press may wander: who strokes a thing isn't reading
+// it.
+constexpr float kTravelOfTap = 0.025f;
+
 Ref<Tracked> owner;
 Ref<Tracked> pressedOwner;  // What was pinned when this touch began.
 std::function<void()> dismiss;
+std::int32_t pressedFinger = -1;  // The one that came down last.
+bool hasWandered = false;
 Ref<MobileTooltipInteraction> instance;
 
 REGISTER_HOOK(ProcessStage::Reset, "MobileTooltipInteraction", [] {
     owner = pressedOwner = nullptr;
     dismiss = nullptr;
+    pressedFinger = -1;
+    hasWandered = false;
     instance = nullptr;
 });
 REGISTER_HOOK(ProcessStage::AfterFirstScene, "MobileTooltipInteraction", [] {
@@ -46,7 +56,7 @@ bool MobileTooltipInteraction::Toggle(Tracked* target, std::function<void()> onD
     // The touch of this tap has closed the tooltip already, and the tap must not open it again.
     const bool wasOpen = IsPinned(target) || pressedOwner.Get() == target;
     CancelGesture();
-    if (wasOpen || !target) return false;
+    if (wasOpen || hasWandered || !target) return false;
     owner = target;
     dismiss = std::move(onDismiss);
     return true;
@@ -78,23 +88,26 @@ void MobileTooltipInteraction::CancelGesture() {
 }
 
 void MobileTooltipInteraction::OnUpdate() {
-    if (!Enabled()) return;
     const LevelManager* level = LevelManager::TryGetExisting();
     const auto state = level ? std::optional(level->State()) : std::nullopt;
-    if (std::exchange(phase, state) != state) CancelGesture();
+    const bool isNewPhase = std::exchange(phase, state) != state;
+    // Once the mouse has taken over, no further touch would take a pinned tooltip down.
+    if (isNewPhase || !Enabled()) CancelGesture();
     if (!owner) Dismiss();
 
-    const Input& input = Input::Shared();
-    const float slop = InputHelper::TouchSlop(World().Module<Screen>().Size());
-    for (const Touch& touch : input.Touches()) {
+    const Vector2 screen = World().Module<Screen>().Size();
+    const float limit = kTravelOfTap * std::min(screen.x, screen.y);
+    for (const Touch& touch : Input::Shared().Touches()) {
         if (touch.phase == TouchPhase::Began) {
             pressPosition = touch.position;
+            pressedFinger = touch.id;
+            hasWandered = false;
             BeginGesture();
-        } else if (touch.phase == TouchPhase::Moved && (touch.position - pressPosition).Length() > slop) {
+        } else if (touch.id == pressedFinger && (touch.position - pressPosition).Length() > limit) {
+            hasWandered = true;
             CancelGesture();
         }
     }
-    if (input.Touches().empty() && input.MouseWentDown(0)) BeginGesture();
 }
 
 }  // namespace game

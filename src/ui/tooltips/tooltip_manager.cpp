@@ -90,9 +90,8 @@ void TooltipManager::OnEnable() {
     listen(GridUnitPlaceHolder::OnEndDragGridUnit, [this](GridUnit*) { isActive_ = true; });
     listen(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const auto&) { isActive_ = true; });
     listen(LevelManager::OnSwitchLevelState, [this](LevelState) {
-        if (!MobileTooltipInteraction::Enabled()) return;
         MobileTooltipInteraction::CancelGesture();
-        ForceHide();
+        if (MobileTooltipInteraction::Enabled()) ForceHide();
     });
 }
 
