@@ -128,20 +128,17 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
 }
 
 // What a warp portal has saved must be repaired before it is of use, in the tray as on the board.
-std::int32_t RepairPriceOf(std::initializer_list<const StorageBoxItem*> ingredients) {
-    std::int32_t price = 0;
-    for (const StorageBoxItem* item : ingredients)
-        if (item->WasWarpPortalDestroyed()) price += item->WarpPortalRepairCost();
-    return price;
+std::int32_t RepairPriceOf(const StorageBoxItem& item) {
+    return item.WasWarpPortalDestroyed() ? item.WarpPortalRepairCost() : 0;
 }
 
-bool CanPayRepair(std::initializer_list<const StorageBoxItem*> ingredients) {
-    const std::int32_t price = RepairPriceOf(ingredients);
+// `price` is what must be paid for the other ingredient.
+bool CanPayRepair(const StorageBoxItem& item, std::int32_t price) {
     const CoinManager* coins = CoinManager::TryGetExisting();
-    if (price == 0 || (coins && coins->CheckCoin(price))) return true;
+    const std::int32_t repair = RepairPriceOf(item);
+    if (repair == 0 || (coins && coins->CheckCoin(repair + price))) return true;
     if (auto* texts = FloatingTextManager::TryGetExisting())
-        texts->ShowItemActionFailure((*ingredients.begin())->Transform().Position(),
-                                     "WarpPortalRepairInsufficientCoins");
+        texts->ShowItemActionFailure(item.Transform().Position(), "WarpPortalRepairInsufficientCoins");
     return false;
 }
 
@@ -284,7 +281,7 @@ bool CombinationManager::CanCombineStorageBoxItems(StorageBoxItem* main, Storage
 bool CombinationManager::TryCombineStorageBoxItems(StorageBoxItem* main, StorageBoxItem* sub) {
     const CombinableData* recipe = main ? GetStorageBoxCombinationData(main->GridUnit(), sub) : nullptr;
     auto* box = StorageBoxController::TryGetExisting();
-    if (!recipe || !box || !CanPayRepair({main, sub})) return false;
+    if (!recipe || !box || !CanPayRepair(*main, 0) || !CanPayRepair(*sub, RepairPriceOf(*main))) return false;
     auto transition = box->BeginUnitTransition();
     StorageBoxItem* result = PrepareStorageCombinationResult(*main->GridUnit(), *sub, *recipe);
     if (result) CompleteStorageCombination(*main, *sub, *result, recipe->targetID, transition);
@@ -294,7 +291,8 @@ bool CombinationManager::TryCombineStorageBoxItems(StorageBoxItem* main, Storage
 bool CombinationManager::TryCombineExternalItemWithStorageBox(GridUnit* source, StorageBoxItem* target) {
     const CombinableData* recipe = GetStorageBoxCombinationData(source, target);
     auto* box = StorageBoxController::TryGetExisting();
-    if (!recipe || !box || !CanPayRepair({target})) return false;
+    const auto* offer = source ? source->TryGet<ShopItem>() : nullptr;
+    if (!recipe || !box || !CanPayRepair(*target, offer ? offer->Cost() : 0)) return false;
     auto transition = box->BeginUnitTransition();
     StorageBoxItem* result = PrepareStorageCombinationResult(*source, *target, *recipe);
     if (!result) return false;
@@ -338,7 +336,6 @@ void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, Storag
                                                     StorageBoxItem& result, const std::string& resultId,
                                                     UnitStateService::TransitionScope& transition) {
     const JsonValue ingredients = DescribeIngredients(main, sub);
-    const std::int32_t repair = RepairPriceOf({&main, &sub});
     StorageBoxItem* preserved = nullptr;
     try {
         preserved = WeaponSkill_3DPrinter::TryPreserveStorageBoxIngredient(&main, &sub);
@@ -351,9 +348,12 @@ void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, Storag
     }
 
     CombatCleanupBatch commit;
-    if (repair > 0) commit.Run([&] { CoinManager::Instance()->ConsumeCoin(repair); });
-    for (StorageBoxItem* item : {&main, &sub})
-        if (item != preserved) commit.Run([&] { item->GridUnit()->Destroy(); });
+    for (StorageBoxItem* item : {&main, &sub}) {
+        if (item == preserved) continue;
+        if (const std::int32_t repair = RepairPriceOf(*item); repair > 0)
+            commit.Run([&] { CoinManager::Instance()->ConsumeCoin(repair); });
+        commit.Run([&] { item->GridUnit()->Destroy(); });
+    }
     commit.Run([&] { StorageBoxController::Instance()->SetStorageBoxOnSpawnPoint(result.GridUnit()); });
     if (unit_moves::RejectIfFailed(commit)) return;
     transition.Dispose();

@@ -180,6 +180,19 @@ TEST_F(Merchant, PaysForARepairInTheTrayToo) {
     CoinManager::Instance()->SetCoin(StorageBoxItem::DefaultWarpPortalRepairCost + 1);
     EXPECT_TRUE(recipes.TryCombineStorageBoxItems(&whole, &broken));
     EXPECT_EQ(CoinManager::Instance()->Coin(), 1);
+
+    // An offer dropped onto a broken partner costs its own price as well.
+    DropIntoTray(*this, "T_Pistol").MarkAsWarpPortalDestroyed();
+    StockShop(*this, {"T_Pistol"});
+    const auto combineWithOffer = [&](std::int32_t purse) {
+        CoinManager::Instance()->SetCoin(purse);
+        ShopItem& offer = *ShopSlotAt(0).ShopItem();
+        return recipes.TryCombineExternalItemWithStorageBox(offer.GridUnit(), Tray().back());
+    };
+    const std::int32_t price = ShopSlotAt(0).ShopItem()->Cost() + StorageBoxItem::DefaultWarpPortalRepairCost;
+    EXPECT_FALSE(combineWithOffer(price - 1));
+    EXPECT_TRUE(combineWithOffer(price));
+    EXPECT_EQ(CoinManager::Instance()->Coin(), 0);
 }
 
 }  // namespace

@@ -101,9 +101,10 @@ bool IsNoTrap(const MarkedUnit& target) {
 // Most guns don't care what their neighbours weigh.
 bool CountsWeight(const MarkedUnit& target) {
     TowerMechanismDefinition mechanism;
-    return target.tower &&
-           TowerMechanismDefinition::TryParse(target.id, target.tower->MechParams, mechanism) &&
-           mechanism.towerMechanic && mechanism.towerMechanic->kind == TowerMechanicKind::AttackByWeight;
+    if (!target.tower || !TowerMechanismDefinition::TryParse(target.id, target.tower->MechParams, mechanism))
+        return false;
+    return (mechanism.towerMechanic && mechanism.towerMechanic->kind == TowerMechanicKind::AttackByWeight) ||
+           (mechanism.manaMechanic && mechanism.manaMechanic->kind == ManaMechanicKind::HeavyManaGun);
 }
 bool IsSafeTarget(const MarkedUnit& target) {
     return target.id == "P_Safe" || target.id == "P_ClassifiedSafe";

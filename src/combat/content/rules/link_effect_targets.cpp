@@ -10,11 +10,10 @@ namespace {
 
 // Genes whose whole gift is for what flies, or for the phantoms that fire it. Traps have neither.
 constexpr std::string_view kGenesForShots[] = {
-    "P_Balloon",         "P_CrownofGuns", "P_DominionCrown", "P_GildedShadow", "P_IcePrismMirror",
-    "P_IronRuler",       "P_LeadShadow",  "P_LuckyClip",     "P_MultiBarrel",  "P_PhantomRecycler",
-    "P_SagePaddle",      "P_ShadowBell",  "P_ShadowClip",    "P_ShadowMaker",  "P_ShadowRefraction",
-    "P_SmoothCoating",   "P_TTPaddle",    "P_ToxicRicochet", "P_Tracker",      "P_TriangleRuler",
-    "P_WindborneBarrel",
+    "P_Balloon",    "P_CrownofGuns",   "P_DominionCrown", "P_GildedShadow",     "P_IcePrismMirror",
+    "P_IronRuler",  "P_LeadShadow",    "P_LuckyClip",     "P_MultiBarrel",      "P_SagePaddle",
+    "P_ShadowBell", "P_ShadowClip",    "P_ShadowMaker",   "P_ShadowRefraction", "P_SmoothCoating",
+    "P_TTPaddle",   "P_ToxicRicochet", "P_Tracker",       "P_TriangleRuler",    "P_WindborneBarrel",
 };
 
 bool IsTrap(const EntityDataSO* record) {
