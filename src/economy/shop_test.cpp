@@ -23,6 +23,7 @@
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/finger_fixture.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_next_run.h"
@@ -432,6 +433,15 @@ TEST_F(Shop, IsDrawnOnEveryScreenInBothLanguages) {
         SavePicture(Format("shop_{0}", screen.width));
     }
 }
+
+ALSO_BY_FINGER(Shop, AnOfferKeepsItsIdentityThroughFieldTrayAndFieldAndIsSold);
+ALSO_BY_FINGER(Shop, TwoPistolsCombineOnTheField);
+LONG_ALSO_BY_FINGER(Shop, AnOfferThatIsTooDearStaysInItsSlot);
+LONG_ALSO_BY_FINGER(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach);
+LONG_ALSO_BY_FINGER(Shop, AnOfferCombinesWithAStoredItemWhoseResultMustLandFirst);
+LONG_ALSO_BY_FINGER(Shop, TheMagnetBringsEveryUnitIntoTheTray);
+LONG_ALSO_BY_FINGER(Shop, ARescuedUnitIsRepairedForCoinsOrStaysInTheTray);
+LONG_ALSO_BY_FINGER(Shop, CoinsInFlightAreCreditedOnce);
 
 }  // namespace
 }  // namespace game

@@ -28,6 +28,7 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "testing/finger_fixture.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
@@ -574,6 +575,13 @@ TEST_F(Dragging, NoUnitIsLostOrDoubledHoweverItIsDragged) {
     EXPECT_GT(sold, 0);
     EXPECT_GT(exchanged, 0);
 }
+
+ALSO_BY_FINGER(Dragging, SellsStoresAndTakesBack);
+LONG_ALSO_BY_FINGER(Dragging, EachOutcomeIsAnnouncedOnceAndDoesItsWork);
+LONG_ALSO_BY_FINGER(Dragging, AGeneLightsOneMarkOnEachNeighbourThatGains);
+LONG_ALSO_BY_FINGER(Dragging, ARefusedDropLeavesTheUnitAsItStood);
+LONG_ALSO_BY_FINGER(Dragging, TheDragonAndObstaclesMoveOnlyWhenASkillAllowsIt);
+LONG_ALSO_BY_FINGER(Dragging, TheHandEmptiesWhenItsUnitIsDestroyed);
 
 }  // namespace
 }  // namespace game
