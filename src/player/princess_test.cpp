@@ -351,6 +351,33 @@ TEST_F(Princess, ShootsTheNearestEnemyUntilAnotherIsClicked) {
     EXPECT_TRUE(IsHurt(far));
 }
 
+TEST_F(Princess, ShootsAsSoonAfterOthersHaveKilledManyOfHerTargetsAsAfterOne) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, "Gun");
+    Her().TeleportTo({-4, 2});
+    const auto put = [&]() -> EnemyBase& {
+        EnemyBase& enemy = PutDummy(*this, {-1, 2});
+        enemy.SetIgnoreWaveClearRequirementKill(true);
+        return enemy;
+    };
+    const auto secondsToShot = [&](int killedBefore) {
+        for (; killedBefore > 0; --killedBefore) {
+            EnemyBase& enemy = put();
+            Run(0.2);
+            HitEnemy(enemy, 10'000'000, DamageType::True);
+        }
+        EnemyBase& last = put();
+        const double before = World().Clock().Time();
+        EXPECT_TRUE(RunUntil([] { return !BulletWorldDriver::Current()->ActiveBullets().empty(); }, 10));
+        const double seconds = World().Clock().Time() - before;
+        HitEnemy(last, 10'000'000, DamageType::True);
+        Run(1);
+        return seconds;
+    };
+    const double afterOne = secondsToShot(1);
+    EXPECT_NEAR(secondsToShot(10), afterOne, 0.2);
+}
+
 TEST_F(Princess, OneFingerWalksHerWhileAnotherCastsAndAims) {
     StartOnOpenBoard(*this);
     const Skill& coal = GrantSkill(*this, "S_Coal");

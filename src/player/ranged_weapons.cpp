@@ -88,7 +88,8 @@ void DefaultWeapon::OnUpdate() {
     }
     RefreshTarget();
     if (!IsValidAttackTarget(currentTarget_.Get())) return;
-    if (!std::exchange(hasFindTarget_, true)) SetNextFireTime();
+    // She aims anew at each target; what was left of the last wait is no part of it.
+    if (!std::exchange(hasFindTarget_, true)) nextFireTime_ = Clock().Time() + fireRate;
 
     const Vector3 direction =
         (currentTarget_->Transform().Position() - ResolveStableAimOrigin()).Normalized();
