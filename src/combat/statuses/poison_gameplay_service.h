@@ -31,6 +31,7 @@ public:
 
     // Each content id has a number, its source type, from 1; 0 is none.
     std::int32_t RegisterSource(EntityHandle entity, std::string_view contentId);
+    std::int32_t SourceTypeOf(std::string_view contentId);
     void UnregisterSource(EntityHandle entity);
     std::int32_t GetSourceTypeId(EntityHandle entity) const;
 

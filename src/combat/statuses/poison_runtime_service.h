@@ -16,6 +16,7 @@ class EnemyBase;
 class PoisonEffectState;
 class TowerBase;
 struct ActiveGameplayEffect;
+struct GameplaySource;
 struct PoisonGameplayDefinitions;
 struct PoisonStatusContent;
 struct StatusSession;
@@ -41,6 +42,8 @@ public:
                         std::int32_t stackDelta);
     bool TryApplyPoison(EnemyBase* enemy, TowerBase* sourceTower, SceneObject* sourceObject,
                         std::int32_t stackDelta, float duration, float damagePerStack);
+    // The princess's own, credited to the skill.
+    void ApplySkillPoison(EnemyBase& enemy, std::string_view skillId, std::int32_t stacks);
 
     PoisonEffect TryGetPoisonEffect(const EnemyBase* enemy) const;
     std::int32_t GetPoisonStack(const EnemyBase* enemy) const;
@@ -56,6 +59,9 @@ public:
     void RemovePoison(SceneObject* target);
 
 private:
+    void Apply(EnemyBase& enemy, const GameplaySource& source, std::int32_t stacks, float duration,
+               float damagePerStack);
+
     const StatusSession& session_;
     std::shared_ptr<const PoisonStatusContent> poison_;
     bool active_ = true;

@@ -73,9 +73,13 @@ std::int32_t PoisonGameplayService::RegisterSource(EntityHandle entity, std::str
     std::int32_t& type = sourceTypeByEntity_[entity];
     // Each shot of a tower comes here, nearly always with the id that it has already.
     if (type > 0 && sourceIds_[static_cast<std::size_t>(type - 1)].Text() == id) return type;
-    const auto known = std::ranges::find(sourceIds_, id, &InternedText::Text);
-    type = static_cast<std::int32_t>(known - sourceIds_.begin()) + 1;
-    if (known == sourceIds_.end()) sourceIds_.emplace_back(id);
+    return type = SourceTypeOf(id);
+}
+
+std::int32_t PoisonGameplayService::SourceTypeOf(std::string_view contentId) {
+    const auto known = std::ranges::find(sourceIds_, contentId, &InternedText::Text);
+    const auto type = static_cast<std::int32_t>(known - sourceIds_.begin()) + 1;
+    if (known == sourceIds_.end()) sourceIds_.emplace_back(contentId);
     return type;
 }
 
@@ -223,8 +227,7 @@ bool PoisonRuntimeService::TryApplyPoison(EnemyBase* enemy, TowerBase* sourceTow
 bool PoisonRuntimeService::TryApplyPoison(EnemyBase* enemy, TowerBase* sourceTower, SceneObject* sourceObject,
                                           std::int32_t stackDelta, float duration, float damagePerStack) {
     if (!active_ || !enemy) return false;
-    AbilitySystemComponent* target = session_.EnsureEnemy(enemy);
-    if (!target || stackDelta == 0) return true;
+    if (!session_.EnsureEnemy(enemy) || stackDelta == 0) return true;
     if (stackDelta < 0) {
         RemovePoisonStacks(enemy, ClampToInt32(AbsoluteValue(stackDelta)));
         return true;
@@ -234,9 +237,21 @@ bool PoisonRuntimeService::TryApplyPoison(EnemyBase* enemy, TowerBase* sourceTow
     if (const EntityHandle tower = session_.EnsureEntity(sourceTower ? &sourceTower->Object() : nullptr);
         tower.IsValid())
         source = session_.TowerSource(*sourceTower, tower);
-    target->ApplyEffect(poison_->CreateUncheckedSpec(source, stackDelta, duration, damagePerStack,
-                                                     GameplayEffectSpecFlags::PeriodicDamage));
+    Apply(*enemy, source, stackDelta, duration, damagePerStack);
     return true;
+}
+
+void PoisonRuntimeService::ApplySkillPoison(EnemyBase& enemy, std::string_view skillId, std::int32_t stacks) {
+    if (active_ && stacks > 0)
+        Apply(enemy, {session_.environment, session_.sourceTypes.SourceTypeOf(skillId), 0}, stacks,
+              PoisonGameplayService::ExtendDuration(poison_->Config.DefaultDuration), 1);
+}
+
+void PoisonRuntimeService::Apply(EnemyBase& enemy, const GameplaySource& source, std::int32_t stacks,
+                                 float duration, float damagePerStack) {
+    if (AbilitySystemComponent* target = session_.EnsureEnemy(&enemy))
+        target->ApplyEffect(poison_->CreateUncheckedSpec(source, stacks, duration, damagePerStack,
+                                                         GameplayEffectSpecFlags::PeriodicDamage));
 }
 
 PoisonRuntimeService::PoisonEffect PoisonRuntimeService::TryGetPoisonEffect(const EnemyBase* enemy) const {

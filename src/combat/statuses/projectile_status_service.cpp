@@ -468,14 +468,12 @@ bool ProjectileStatusService::TryAppendProjectileColdVenom(ShotStatusSlot shot, 
     return true;
 }
 
-bool ProjectileStatusService::TryAppendProjectileAcidEffects(ShotStatusSlot shot, TowerBase* sourceTower,
-                                                             SceneObject* sourceObject,
-                                                             float groundedDuration, std::int32_t poisonStack,
-                                                             float poisonBaseDuration,
-                                                             float poisonDamagePerStack) {
-    AppendProjectileAcidEffects(shot, ResolveStatusSource(sourceTower, sourceObject), groundedDuration,
-                                poisonStack, poisonBaseDuration, poisonDamagePerStack);
-    return binding_ != nullptr;
+void ProjectileStatusService::AppendSkillAcidEffects(ShotStatusSlot shot, std::string_view skillId,
+                                                     float groundedDuration, std::int32_t poisonStack) {
+    if (!binding_) return;
+    const StatusSession& session = binding_->session;
+    AppendProjectileAcidEffects(shot, {session.environment, session.sourceTypes.SourceTypeOf(skillId), 0},
+                                groundedDuration, poisonStack);
 }
 
 void ProjectileStatusService::AppendProjectileAcidEffects(ShotStatusSlot shot, const GameplaySource& source,

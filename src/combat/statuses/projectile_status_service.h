@@ -128,10 +128,9 @@ public:
                                   std::int32_t stackDelta);
     bool TryAppendProjectileColdVenom(ShotStatusSlot shot, TowerBase* sourceTower, SceneObject* sourceObject,
                                       bool greater);
-    bool TryAppendProjectileAcidEffects(ShotStatusSlot shot, TowerBase* sourceTower,
-                                        SceneObject* sourceObject, float groundedDuration,
-                                        std::int32_t poisonStack, float poisonBaseDuration = 2,
-                                        float poisonDamagePerStack = 1);
+    // The acid of one of the princess's skills, to which its poison is credited.
+    void AppendSkillAcidEffects(ShotStatusSlot shot, std::string_view skillId, float groundedDuration,
+                                std::int32_t poisonStack);
     void AppendProjectileAcidEffects(ShotStatusSlot shot, const GameplaySource& source,
                                      float groundedDuration, std::int32_t poisonStack,
                                      float poisonBaseDuration = 2, float poisonDamagePerStack = 1);

@@ -93,7 +93,7 @@ TEST_F(ShotStatuses, EachConditionIsJudgedInItsOwnPass) {
         {"poison 2, frozen 1", [&](Shot& shot) { onPoison(shot, 2), poison(shot); }},
         {"poison 4, wound 2", [&](Shot& shot) { afterWounds(shot, 2); }},
         {"poison 8, wound 3", [&](Shot& shot) { afterWounds(shot, 3); }},
-        {"poison 3", [&](Shot& shot) { shots.TryAppendProjectileAcidEffects(shot, gun, nullptr, 1, 3); }},
+        {"poison 3", [&](Shot& shot) { shots.AppendSkillAcidEffects(shot, "S_AcidSprayer", 1, 3); }},
     };
     for (const auto& row : kCases) {
         Shot shot;

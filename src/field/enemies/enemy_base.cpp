@@ -227,6 +227,8 @@ void EnemyBase::ClearSpawnDifficultyAttackSources() {
 // ---- one life
 
 void EnemyBase::OnSpawnedFromPool() {
+    // That the last one was frozen must not protect the next one.
+    if (auto* boss = dynamic_cast<EnemyBoss*>(this)) boss->ResetFrozenReapplyState();
     if (spawnLifecycleStarted_ || spawnLifecycleRoutine_.IsRunning()) return;
     spawnLifecycleRoutine_ = StartRoutine(CompleteSpawnLifecycleAfterSpawnSetup());
 }

@@ -35,6 +35,11 @@ std::optional<std::int32_t> TryGetTowerEntityId(SceneObject* sourceObject, Tower
     return binding ? std::optional(binding->EntityID()) : std::nullopt;
 }
 
+// A status's tick: poison shares its damage out among all who gave it, and tells each share itself.
+bool IsCountedByStatus(const DamageInfo& hit) {
+    return hit.isDotDamage && hit.sourceKind == DamageSourceKind::Skill;
+}
+
 bool RunsBulletStages(const DamageInfo& hit) {
     return hit.executeRuntimeHitStages && hit.sourceRuntimeHitSink && hit.sourceRuntimeBullet;
 }
@@ -43,6 +48,15 @@ void RollCritical(DamageInfo& hit) {
     if (hit.damage < 1 || hit.criticalRollResolved) return;
     hit.isCrit = hit.isCrit || Random::Shared().Unit() < hit.CriHitRate / 100;
     hit.criticalRollResolved = true;
+}
+
+// For the run's statistics, and for the number of the one tower.
+void CountDamage(const EnemyLife& life, const DamageInfo& hit, std::int32_t amount) {
+    if (hit.sourceID.empty()) return;
+    EventsManager::CallEvent<EventType::T2_OnEnemyTakeDamage>(hit.sourceID, amount);
+    if (!life.IsCurrent()) return;
+    if (const auto towerId = TryGetTowerEntityId(hit.sourceObj.Get(), hit.sourceTower.Get()))
+        EventsManager::CallEvent<EventType::T2_OnEnemyTakeDamageIndividual>(*towerId, amount);
 }
 
 float ElementalBonusPercent(const EnemyBase& enemy, DamageType type) {
@@ -108,11 +122,7 @@ void EnemyCombatController::RunStagesAfterHealthLoss(const EnemyLife& life, Dama
     owner_->TriggerOnHPChanged(dealt);
     if (life.IsCurrent() && RunsBulletStages(hit))
         hit.sourceRuntimeHitSink->ApplyPostDamageHitRules(hit.sourceRuntimeBullet, owner_.Get(), hit);
-    if (!life.IsCurrent() || hit.sourceID.empty() || hit.isDotDamage) return;
-    EventsManager::CallEvent<EventType::T2_OnEnemyTakeDamage>(hit.sourceID, amount);
-    if (!life.IsCurrent()) return;
-    if (const auto towerId = TryGetTowerEntityId(hit.sourceObj.Get(), hit.sourceTower.Get()))
-        EventsManager::CallEvent<EventType::T2_OnEnemyTakeDamageIndividual>(*towerId, amount);
+    if (life.IsCurrent() && !IsCountedByStatus(hit)) CountDamage(life, hit, amount);
 }
 
 DamageInfo EnemyCombatController::BuildFinalDamageInfo(const DamageInfo& hit, std::int32_t finalDamage) {
@@ -136,8 +146,7 @@ void EnemyCombatController::Executed(DamageInfo& hit) {
     if (difficulty && difficulty->TryRollEnemyExecuteResist(owner_.Get(), "Execute")) return;
 
     const std::int32_t health = owner_->Hp();
-    if (health > 0 && !hit.sourceID.empty())
-        EventsManager::CallEvent<EventType::T2_OnEnemyTakeDamage>(hit.sourceID, health);
+    if (health > 0) CountDamage(life, hit, health);
     if (!life.IsCurrent()) return;
     if (health > 0) owner_->RecordLastDamage(health, hit);
     owner_->SetCurrentHealth(0, "Resource.Enemy.Execution");

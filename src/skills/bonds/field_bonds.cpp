@@ -41,8 +41,7 @@ OrderedSet<EntityHandle> invisibleWallContacts;
 void ApplyToxicAirPoison(const ToxicAirState& cloud) {
     for (const Ref<EnemyBase>& enemy : EnemiesInCircle(cloud.Origin, cloud.Radius()))
         if (enemy && !enemy->IsDead() && enemy->PoisonRuntime())
-            enemy->PoisonRuntime()->TryApplyPoison(enemy.Get(), nullptr, &cloud.Player->Object(),
-                                                   cloud.PoisonStacks);
+            enemy->PoisonRuntime()->ApplySkillPoison(*enemy, "S_Fan", cloud.PoisonStacks);
 }
 
 bool Touches(const EnemyBase& enemy, const Visuals::Wall& wall, float width) {

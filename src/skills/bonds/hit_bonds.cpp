@@ -131,7 +131,8 @@ void SkillBondCombatEffects::OnIceCubeFrozen(EnemyBase* enemy, PlayerController*
     DamageInfo hit;
     hit.damage = Count(kFrostVerdict.Share(0, 30) * static_cast<float>(GetHighestFieldArmor()));
     if (hit.damage < 1) return;
-    hit.sourceID = kFrostVerdict.id;
+    // Rankings know skills, not bonds.
+    hit.sourceID = "S_IceCube";
     hit.damageType = DamageType::Ice;
     hit.sourceObj = &player->Object();
     SkillBondVisualEffects::PlayFrostVerdict(enemy->Transform().Position());

@@ -115,8 +115,7 @@ private:
         pool.extraRuntimeEffects = lifetime;
         pool.visualSprite = AreaSpriteVariantUtility::SelectRandomSprite(acidPoolVariantSprites);
         if (ProjectileStatusService* statuses = player.ProjectileStatuses())
-            statuses->TryAppendProjectileAcidEffects(pool.extraHitEffectSpecs, nullptr, &player.Object(),
-                                                     kGroundedSeconds, 1);
+            statuses->AppendSkillAcidEffects(pool.extraHitEffectSpecs, SkillData()->ID, kGroundedSeconds, 1);
         return BulletRuntimeSpawnUtility::SpawnAreaBullet(pool);
     }
 

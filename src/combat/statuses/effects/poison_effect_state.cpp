@@ -20,7 +20,10 @@ void PoisonEffectState::Initialize(const GameplayEffectSpec& spec, double time, 
 
 void PoisonEffectState::AddContribution(const GameplaySource& source, std::int32_t stackDelta, double time) {
     if (stackDelta < 1) return;
-    const auto known = std::ranges::find(sources_, source.entity, &PoisonSourceContribution::Source);
+    // Skills of the princess share one entity, and differ by their type.
+    const auto known = std::ranges::find_if(sources_, [&](const PoisonSourceContribution& share) {
+        return share.Source == source.entity && share.SourceTypeId == source.sourceTypeId;
+    });
     if (known == sources_.end())
         sources_.push_back({.Source = source.entity, .SourceTypeId = source.sourceTypeId});
     else
@@ -37,10 +40,11 @@ void PoisonEffectState::RestoreContribution(EntityHandle entity, std::int32_t so
 }
 
 std::int32_t PoisonEffectState::RemoveSource(EntityHandle entity) {
-    const auto found = std::ranges::find(sources_, entity, &PoisonSourceContribution::Source);
-    if (found == sources_.end()) return 0;
-    const std::int32_t stacks = found->Stacks;
-    sources_.erase(found);
+    std::int32_t stacks = 0;
+    std::erase_if(sources_, [&](const PoisonSourceContribution& share) {
+        if (share.Source == entity) stacks += share.Stacks;
+        return share.Source == entity;
+    });
     RecomputeTotal();
     return stacks;
 }
