@@ -87,7 +87,8 @@ void GuideFollower::Obey(const std::string& step) {
     } else if (const SceneObject* confirm = game_.TryFind("ButtonRow/Confirm")) {
         game_.Click(*confirm);
     } else {
-        game_.Click(Aim::OnScreen({200, 300}));
+        // Beside the stick, on which a finger turns no page.
+        game_.Click(Aim::OnScreen({270, 470}));
     }
 }
 

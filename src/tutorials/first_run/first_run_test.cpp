@@ -20,6 +20,7 @@
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
 #include "skills/hud/skill_item_ui.h"
+#include "testing/finger_fixture.h"
 #include "testing/guide_follower.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -331,6 +332,11 @@ TEST_F(FirstRun, ATutorialWithoutItsPopupNeverTakesTheFightSign) {
     EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
     EXPECT_EQ(CurrentStep(), "");
 }
+
+ALSO_BY_FINGER(FirstRun, ASoldGiftComesBack);
+LONG_ALSO_BY_FINGER(FirstRun, WhoeverSpendsEveryCoinIsLetThrough);
+LONG_ALSO_BY_FINGER(FirstRun, WhoeverOpensWindowsIsLetThrough);
+LONG_ALSO_BY_FINGER(FirstRun, TheSecondShopsGuideCanBeSkipped);
 
 }  // namespace
 }  // namespace game
