@@ -80,8 +80,6 @@ TEST_F(Leaving, ARunThatCannotGoOnIsKeptAndTheTitleSaysSo) {
         file.Find("header")->Set(field, value);
         return WriteJson(file);
     };
-    std::string wrongValue = good;
-    wrongValue.replace(wrongValue.find("Shop"), 4, "Shup");
     const std::tuple<const char*, std::string, const char*> cases[] = {
         {"cut off", good.substr(0, good.size() / 2), "can't be read"},
         {"a wrong character", "?" + good, "can't be read"},
