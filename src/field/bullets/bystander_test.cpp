@@ -10,11 +10,16 @@ namespace {
 // What an enemy's trait does to a shot is its own affair: who stands beside it loses as much as ever.
 class Bystander : public MechanismFixture {
 protected:
+    // They strike whoever steps on them.
+    static constexpr std::string_view kTraps[]{"T_BasicMine", "T_RustySpikes"};
+
     std::int64_t LossBeside(const std::string& trait, const std::string& gunId) {
         ClearField();
         Random::Shared() = Random(7);
         const TowerBase& gun = PutTower(*this, gunId, {1, 1});
-        EnemyBase &target = DummyNear(gun, {2, 0}), &bystander = DummyNear(gun, {2.6f, 0.5f});
+        const bool isTrap = std::ranges::count(kTraps, gunId) > 0;
+        EnemyBase &target = DummyNear(gun, isTrap ? Vector2{-0.1f, 0} : Vector2{2, 0}),
+                  &bystander = DummyNear(gun, isTrap ? Vector2{0.1f, 0} : Vector2{2.6f, 0.5f});
         for (EnemyBase* enemy : {&target, &bystander}) Freeze(*enemy);
         if (!trait.empty()) GiveTrait(target, trait);
         Run(5);
@@ -24,9 +29,13 @@ protected:
 
 TEST_F(Bystander, LosesAsMuchBesideAnyTrait) {
     Fight();
-    const std::vector<std::string> guns{"T_GrenadeLauncher", "T_FrostLauncher", "T_LavaGun", "T_AcidGun"};
+    std::vector<std::string> guns{"T_GrenadeLauncher", "T_FrostLauncher", "T_LavaGun", "T_AcidGun"};
+    guns.insert(guns.end(), std::begin(kTraps), std::end(kTraps));
     std::map<std::string, std::int64_t> usual;
-    for (const std::string& gun : guns) usual[gun] = LossBeside("", gun);
+    for (const std::string& gun : guns) {
+        usual[gun] = LossBeside("", gun);
+        EXPECT_GT(usual[gun], 0) << gun;
+    }
     const auto trial = [&](const std::string& trait) {
         std::string faults;
         for (const std::string& gun : guns)

@@ -42,7 +42,7 @@ namespace {
 // Saved with a trap that grows.
 constexpr std::string_view kDestructionsKey = "Tower.Trap.Destructions",
                            kWearStepsKey = "Tower.Trap.WearSteps";
-constexpr const char* kStrikeTemplate = "SO/BulletRuntime/Templates/Projectile/TrapStrike_RuntimeTemplate";
+constexpr const char* kStrikeTemplate = "SO/BulletRuntime/Templates/Area/TrapStrike_RuntimeTemplate";
 constexpr std::string_view kBerserkMine = "T_BerserkMine";
 constexpr std::string_view kChainTerminator = "T_ChainTerminator";
 constexpr std::string_view kMartyrSpikes = "T_MartyrSpikes";
@@ -197,7 +197,7 @@ private:
     }
 
     // A strike is a shot that doesn't fly: it carries all that is linked to the trap, hits each target once
-    // and is gone.
+    // and is gone. As an area it goes on behind a shield.
     void Strike(const std::vector<Ref<EnemyBase>>& targets, const Explosion& blast) const {
         BulletWorldDriver* driver = BulletWorldDriver::Instance();
         if (!driver) return;
@@ -219,6 +219,7 @@ private:
         request.SourceObject = &Tower->Object();
         request.SpawnPosition = Tower->Transform().Position().XY();
         request.PreserveZeroDirection = true;
+        request.CountsAsDirectWeaponHit = true;
         if (IsMine(Id())) request.AdditionalFlags = BulletFlags::Explosion;
         const BulletHandle strike = driver->InternalSpawn(request);
         Tower->CallOnTowerAttack();
