@@ -1,5 +1,6 @@
 #include "catalog/records/tower_data.h"
 #include "economy/coin_manager.h"
+#include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime.h"
@@ -13,6 +14,7 @@
 #include "testing/play_mechanisms.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
+#include "testing/skill_stage.h"
 
 namespace game {
 namespace {
@@ -123,6 +125,25 @@ TEST_F(EveryExplosion, TellsTheAchievementAndTheShrapnelOfItsKills) {
     const FamilyException exceptions[]{
         {"T_BlastRefractor", "it explodes at the view's edge, where nobody is"}};
     EXPECT_EQ(FaultsAmong(Members(), trial, exceptions), "");
+}
+
+TEST_F(EveryExplosion, OfAMineIsNoMoreOftenCriticalWithAFlameCrystalThanTheMineSays) {
+    Random::Shared() = Random(7);
+    TowerBase& mine = PutTower(*this, "T_BasicMine", {1, 1});
+    PutGene(*this, "P_FlameCrystal", {2, 1});
+    SkillStage::Boost(mine, EUnitProperty::CriHitRate, 40 - Stat(mine, EUnitProperty::CriHitRate));
+    SkillStage::Boost(mine, EUnitProperty::AttackSpeed, 3);
+    Fight();
+    for (int i = 0; i < 20; ++i) PutVictim(mine, {0, 0});
+    int hits = 0, criticals = 0;
+    std::vector<Subscription> watches;
+    for (EnemyBase* enemy : EnemiesOnField())
+        watches.push_back(enemy->OnHPChanged.Subscribe([&](DamageInfo& hit) {
+            ++hits;
+            criticals += hit.isCrit;
+        }));
+    ASSERT_TRUE(RunUntil([&] { return mine.SetHp(mine.MaxHp()), hits >= 1000; }, 20));
+    EXPECT_NEAR(static_cast<double>(criticals) / hits, 0.4, 0.1);
 }
 
 TEST_F(EveryExplosion, OfASkillGrowsWithTheFireworkToo) {

@@ -123,12 +123,17 @@ public:
             .radius = range > 0 ? range : rule_.radius,
             .damage = DamageIntMath::RoundToDamageInt(rule_.multiplier * (isWorn ? rule_.lowMultiplier : 1) *
                                                       Tower->ReadPropertyValue(EUnitProperty::Atk))};
-        if (IsMine(Id())) blast = Explosion::Make(Tower.Get(), nullptr, blast.radius, blast.damage);
+        if (IsMine(Id())) {
+            // The strike itself may be critical, and the blast is no second chance.
+            BulletInfo shot = Tower->GetBulletInfo();
+            shot.CriHitRate = 0;
+            blast = Explosion::Make(Tower.Get(), &shot, blast.radius, blast.damage);
+        }
         // Whoever steps on it is struck too: a gene may give long spikes a range shorter than they are.
         if (blast.radius > 0) AddBlastTargets(targets, blast.radius);
         if (targets.empty() || blast.damage < 1) return;
         if (IsMine(Id())) ShowBlast(blast.radius);
-        Strike(targets, blast);
+        Strike(targets, blast.damage);
 
         if (!IsAlive() || !Tower->UnitState()) return;
         const float speed = Tower->ReadPropertyValue(EUnitProperty::AttackSpeed);
@@ -198,19 +203,15 @@ private:
 
     // A strike is a shot that doesn't fly: it carries all that is linked to the trap, hits each target once
     // and is gone. As an area it goes on behind a shield.
-    void Strike(const std::vector<Ref<EnemyBase>>& targets, const Explosion& blast) const {
+    void Strike(const std::vector<Ref<EnemyBase>>& targets, std::int32_t damage) const {
         BulletWorldDriver* driver = BulletWorldDriver::Instance();
         if (!driver) return;
         const Ref<BulletTemplateAsset> kind = Load<BulletTemplateAsset>(kStrikeTemplate);
         BulletInfo info = Tower->GetBulletInfo();
-        info.damage = blast.damage;
+        info.damage = damage;
         info.speed = 0;
         info.PenetrationNum = -1;
         info.isChaseTarget = false;
-        if (blast.isCritical) {
-            info.CriHitRate = 100;
-            info.CriHitDamage = 1;
-        }
         BulletRuntimeSpawnCapture capture;
         BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, Tower.Get(), &Tower->Object(), kind.Get(), true,
                                                    capture);
