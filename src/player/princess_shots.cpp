@@ -7,11 +7,14 @@
 #include "field/entities/player_controller.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_physics_system.h"
+#include "player/weapon_base.h"
 
 namespace game {
 namespace {
 
 constexpr float kBodyRadius = 0.1f;
+// So far she goes in a frame.
+constexpr float kStep = 0.3f;
 
 // Her muzzle reaches out of a lens in which she stands, so that the shot itself would never pass the glass.
 class FiredFromWithinLensEffect final : public IBulletRuntimeEffect {
@@ -23,7 +26,7 @@ public:
     void OnSpawn(BulletRuntime& bullet, BulletWorld&) override {
         const PlayerController* player = PlayerController::MainPlayer();
         LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
-        if (!player || !physics) return;
+        if (!player || !physics || !PrincessShots::IsWithinMuzzleReach(bullet.Motion.Position)) return;
         const ScratchList<Ref<LightCollider2D>> colliders;
         physics->Queries().OverlapCircle(player->BodyPosition(), kBodyRadius, {Layers::kGridUnit},
                                          *colliders);
@@ -39,6 +42,16 @@ void AppendOnce(std::vector<BulletEffectPtr>& effects, BulletEffectPtr effect) {
 }
 
 }  // namespace
+
+bool PrincessShots::IsWithinMuzzleReach(Vector2 start) {
+    const PlayerController* player = PlayerController::MainPlayer();
+    if (!player) return false;
+    // A gun in her hands has no phantoms.
+    const auto* weapon = player->Object().TryGetBelow<WeaponBase>();
+    if (!weapon || !weapon->firePoint) return true;
+    const Vector2 body = player->BodyPosition();
+    return Distance(body, start) <= Distance(body, weapon->firePoint->Position().XY()) + kStep;
+}
 
 void PrincessShots::AppendEffects(SceneObject* source, BulletRuntimeSpawnCapture& capture) {
     if (!source || capture.Info->standPoint != UnitStandPoint::Player) return;

@@ -2,7 +2,8 @@
 
 namespace engine {
 class SceneObject;
-}
+struct Vector2;
+}  // namespace engine
 
 namespace game {
 
@@ -12,6 +13,8 @@ class BulletRuntimeSpawnCapture;
 struct PrincessShots {
     // Nothing for the shots of others.
     static void AppendEffects(engine::SceneObject* source, BulletRuntimeSpawnCapture& capture);
+    // Whether a shot that begins there is hers and not one of her weapon's phantoms.
+    static bool IsWithinMuzzleReach(engine::Vector2 start);
 };
 
 }  // namespace game

@@ -24,6 +24,7 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "mechanics/weight/weight_manager.h"
 #include "player/melee_weapon.h"
+#include "player/orb_weapon.h"
 #include "player/projector_phantom_controller.h"
 #include "player/tower_weapon.h"
 #include "player/weapon_base.h"
@@ -674,6 +675,22 @@ TEST_F(Princess, EachWeaponSkillDoesItsWork) {
     EXPECT_NEAR(static_cast<float>(enemy.MaximumHealth() - enemy.Health()) / attacks /
                     gun.ReadPropertyValue(EUnitProperty::Atk),
                 1 + chance, 0.08);
+}
+
+TEST_F(Princess, AnOrbsPhantomGainsNothingFromAGlassInWhichSheAloneStands) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, "Orb");
+    auto& orb = PrincessWeapon().Get<OrbWeapon>();
+    orb.autoFire = false;
+    Her().TeleportTo({-4, -3});
+    Run(0.5);
+    orb.CreateProjectorPhantom(10);
+    Her().TeleportTo({4, 2});
+    FocusLensTemporaryController::SpawnTemporaryLens("Test", Her().BodyPosition(), 60, 50);
+    GrantSkill(*this, "S_PrismRail").Execute();
+    const EnemyBase& enemy = PutDummy(*this, {-6, -3});
+    ASSERT_TRUE(RunUntil([&] { return IsHurt(enemy); }));
+    EXPECT_EQ(enemy.MaximumHealth() - enemy.Health(), orb.CurrentDamage());
 }
 
 TEST_F(Princess, APhantomFiresItsTowersShotsFromAfarAndFadesWithIt) {

@@ -4,6 +4,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
+#include "player/princess_shots.h"
 #include "skills/catalogue/skill_kit.h"
 
 #include <numbers>
@@ -135,6 +136,7 @@ private:
             motion.TraveledDistance <= Distance(motion.PrevPosition, motion.Position) + 0.001f;
         const PlayerController* player = Helpers::MainPlayer();
         return hasJustLeft && player && bullet.Refs.StandPoint == UnitStandPoint::Player &&
+               PrincessShots::IsWithinMuzzleReach(motion.PrevPosition) &&
                std::abs(mirror.ToLocal(player->VisualCenterPosition().XY()).x) <= BodyHalfWidth;
     }
     static void Split(BulletRuntime& bullet, Vector2 place, std::int32_t count) {
