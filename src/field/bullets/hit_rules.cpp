@@ -13,9 +13,10 @@ std::vector<HitRule> RowsByType() {
     for (const auto part : {HitRule::OfDamage(), HitRule::OfAreas(), HitRule::OfField()})
         rows.insert(rows.end(), part.begin(), part.end());
     std::ranges::sort(rows, {}, &HitRule::type);
+    bool isComplete = rows.size() == static_cast<std::size_t>(ProjectileHitRuleType::Count);
     for (std::size_t i = 0; i < rows.size(); ++i)
-        if (rows[i].type != static_cast<ProjectileHitRuleType>(i))
-            ThrowInvalidOperation("A type of hit rule has no row, or two.");
+        isComplete &= rows[i].type == static_cast<ProjectileHitRuleType>(i);
+    if (!isComplete) ThrowInvalidOperation("A type of hit rule has no row, or two.");
     return rows;
 }
 

@@ -419,8 +419,7 @@ TEST_F(HitRules, NoKindIsLeftOutOfTheTables) {
         BlightedManaSettlement};
     for (const StagedRow& row : StagedRows()) tried.insert(row.rule.Type);
     for (const SpawningRow& row : SpawningRows()) tried.insert(row.rule.Type);
-    EXPECT_EQ(tried.size(),
-              HitRule::OfDamage().size() + HitRule::OfAreas().size() + HitRule::OfField().size());
+    EXPECT_EQ(tried.size(), static_cast<std::size_t>(Count));
 }
 
 }  // namespace

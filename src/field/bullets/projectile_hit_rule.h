@@ -102,6 +102,7 @@ enum class ProjectileHitRuleType : std::uint8_t {
     ExecuteOnFrozenByChance,
     FrozenFogOnFirstHit,
     PercentDamageOnFrozenByPenetration,
+    Count
 };
 
 // One thing that a hit does, with its numbers; each type reads some of them. Chances and percents are in
