@@ -85,6 +85,8 @@ TEST_F(Hearing, ARoundIsHeardAndAHundredDeathsAtOnceDontClip) {
     PutTower(*this, "T_ShotGun", {2, 3});
     Record();
     StartEmptyFight(*this);
+    // One of her shots in twenty kills outright, and the targets are counted in the end.
+    GivePrincess(*this, "");
     const Level music = Listen(3);
     EXPECT_GT(music.mean, 0.005f);
 
