@@ -156,6 +156,8 @@ TEST_F(Guards, MarshalsAndTheEffigyDoTheirOwn) {
     TowerBase& blast = Put("T_BlastMarshal", {0, 2});
     Put("T_FrostEffigy", {0, 4});
     Fight({5, -1});
+    // One of her own shots in twenty kills outright.
+    GivePrincess(*this, "");
     EnemyBase& dummy = PutEnemy(*this, "Knight", {6.5f, 0});
     dummy.FillHpTo(100000);
     std::vector<DamageInfo> hits;
