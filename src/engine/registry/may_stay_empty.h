@@ -11,8 +11,8 @@
 //
 // The content checker tells of every other one that no template or scene sets: what it should do never
 // happens.
-#define MAY_STAY_EMPTY(TYPE, ...)                                                  \
-    [[maybe_unused]] static const bool ENGINE_REGISTERED(mayStayEmpty, __LINE__) = \
+#define MAY_STAY_EMPTY(TYPE, ...)                                                     \
+    [[maybe_unused]] static const bool ENGINE_REGISTERED(mayStayEmpty, __COUNTER__) = \
         ::engine::detail::AllowEmpty(::engine::TypeInfo::Of<TYPE>(), {__VA_ARGS__})
 
 namespace engine {
