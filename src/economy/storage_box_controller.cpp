@@ -223,8 +223,9 @@ void StorageBoxController::ReleaseFieldUnit(GridUnit& unit, StorageBoxItem& item
             batch.Run([&] { linkable->ClearLinkEffects(); });
         }
         // While the unit still gives what it gave: only so does the update tell its neighbours what they
-        // lose.
-        batch.Run(LinkManager::UpdateBoardLinks);
+        // lose. A gun in the princess's hands would be linked once more, though its state is the tray's by
+        // now.
+        if (!SurvivorWeaponSlot::IsHeld(&unit.Object())) batch.Run(LinkManager::UpdateBoardLinks);
         batch.Run([&] { unit.Object().SetActive(false); });
         batch.Run([&] { unit_moves::ReleaseEntity(unit.Get<EntityWithData>()); });
         batch.Run([&] { unitStates_->RemoveByEntity(entity); });
