@@ -14,6 +14,9 @@ bool IsBreakingBlank(char32_t code) {
     return code == U' ' || code == U'\t' || code == 0x3000 || code == 0x200B;
 }
 
+// It joins the words on its two sides, in any script.
+constexpr char32_t kFixedBlank = 0xA0;
+
 // Scripts written without blanks: a line may end after any character.
 bool IsIdeographic(char32_t code) {
     return (code >= 0x2E80 && code < 0xA4D0) || (code >= 0xAC00 && code < 0xD7B0) ||
@@ -33,6 +36,7 @@ bool StaysWithNext(char32_t code) {
 bool MayBreakBetween(char32_t before, char32_t after) {
     // Most texts are made of such pairs.
     if (before < 0x80 && after < 0x80 && before != U'-') return false;
+    if (before == kFixedBlank || after == kFixedBlank) return false;
     if (StaysWithPrevious(after) || StaysWithNext(before)) return false;
     // "long-lived", but not "-25%".
     if (before == U'-') return after < U'0' || after > U'9';
@@ -48,7 +52,13 @@ bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
     };
     const char32_t before = codeAt(index - 1), after = codeAt(index);
     if (IsBreakingBlank(after)) return false;
-    return IsBreakingBlank(before) || MayBreakBetween(before, after);
+    if (IsBreakingBlank(before)) return true;
+    if (!MayBreakBetween(before, after)) return false;
+    // A Chinese word has no blanks: what leads up to a fixed one is taken for it.
+    if (!IsIdeographic(before) || StaysWithPrevious(before)) return true;
+    const int count = static_cast<int>(characters.size());
+    while (index < count && IsIdeographic(codeAt(index)) && !StaysWithPrevious(codeAt(index))) ++index;
+    return index == count || codeAt(index) != kFixedBlank;
 }
 
 // These marks have one code for Latin and Chinese texts, and a Chinese typeface draws them its own way:

@@ -80,6 +80,11 @@ TEST_F(TextTest, LatinWrapsAtBlanksChineseBetweenCharacters) {
     layout.Set("龙在睡觉，别吵。", style, {oneCharacter.x * 4.5f, 500});
     // The comma would begin the second line, so it takes the character before it along.
     EXPECT_EQ(layout.Lines()[0].end, 3);
+    // A figure keeps to its name.
+    for (const float width : {3.7f, 5.0f}) {
+        layout.Set("射程 生命\u00A040", style, {oneCharacter.x * width, 500});
+        EXPECT_EQ(LineText("", 1), "***40");
+    }
     layout.Set("Extraordinarily", style, {word, 500});
     EXPECT_GT(layout.Lines().size(), 1u);
     EXPECT_LE(layout.Size().x, word + 1);

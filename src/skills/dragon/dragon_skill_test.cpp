@@ -4,6 +4,8 @@
 #include "field/entities/tower_base.h"
 #include "run/loop/level_manager.h"
 #include "skills/dragon/dragon_skill_runtime.h"
+#include "skills/hud/skill_inventory_system.h"
+#include "skills/hud/skill_item_ui.h"
 #include "skills/skill_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -64,6 +66,17 @@ TEST_F(DragonSkills, TheHandCopiesAnItemFromTheThirdRoundOn) {
     Use();
     ASSERT_EQ(Stored().size(), 1u);
     EXPECT_EQ(Stored()[0]->ID(), kGun);
+}
+
+TEST_F(DragonSkills, InTheShopAFingersFirstTapReadsAndItsSecondCasts) {
+    StartWith("DS_HandOfCreation");
+    PutTower(*this, kGun, {1, 1});
+    LevelManager::Instance()->SetRound(2);
+    for (const std::size_t copies : {0u, 1u, 1u, 2u}) {
+        Tap(*Find<SkillInventorySystem>().DragonSkillItem());
+        Run(1.5);
+        EXPECT_EQ(Stored().size(), copies);
+    }
 }
 
 TEST_F(DragonSkills, ADestroyedWeaponComesBackOnceAndIsPaidOnce) {

@@ -385,7 +385,7 @@ void SkillItemUI::OnPointerClick(PointerEvent* event) {
     // A finger reads a slot, except where it must cast: the dragon's skills also serve in the shop.
     if (MobileTooltipInteraction::Enabled() && !(casts && NewMetaSkillHelpers::IsInCombat())) {
         if (event && event->isDragging) return;
-        const bool castsOnSecondTap = _tooltipPinned && content_.dragonSkill;
+        const bool castsOnSecondTap = content_.dragonSkill && MobileTooltipInteraction::IsSecondTap(this);
         _tooltipPinned = MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
             if (self) self->DismissTooltip();
         });

@@ -52,9 +52,13 @@ bool MobileTooltipInteraction::IsPinned(const Tracked* target) {
     return target && owner.Get() == target;
 }
 
+bool MobileTooltipInteraction::IsSecondTap(const Tracked* target) {
+    return target && pressedOwner.Get() == target;
+}
+
 bool MobileTooltipInteraction::Toggle(Tracked* target, std::function<void()> onDismiss) {
     // The touch of this tap has closed the tooltip already, and the tap must not open it again.
-    const bool wasOpen = IsPinned(target) || pressedOwner.Get() == target;
+    const bool wasOpen = IsPinned(target) || IsSecondTap(target);
     CancelGesture();
     if (wasOpen || hasWandered || !target) return false;
     owner = target;

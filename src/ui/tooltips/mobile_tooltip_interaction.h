@@ -22,6 +22,9 @@ public:
 
     static bool Enabled();
     static bool IsPinned(const Tracked* target);
+    // While a tap on the target is handled, and before `Toggle`: whether its touch has taken the tooltip
+    // down.
+    static bool IsSecondTap(const Tracked* target);
     // For a tap on the target. True when the caller must now show its tooltip, which `onDismiss` will hide.
     static bool Toggle(Tracked* target, std::function<void()> onDismiss);
     // For a click on something that explains itself while the mouse is over it: a finger's click shows the
