@@ -16,7 +16,7 @@
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/process_hooks.h"
-#include "field/entities/entity_with_data.h"
+#include "field/entities/field_item.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
@@ -25,6 +25,7 @@
 #include "mechanics/genes/fixed_asset_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/links/linkable.h"
+#include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "ui/widgets/motion/ui_follow.h"
 
@@ -60,6 +61,13 @@ EntityWithData& RequireEntityWithState(GridUnit& unit, const std::string& id) {
     auto* entity = unit.TryGet<EntityWithData>();
     if (!entity || !entity->UnitState()) ThrowInvalidOperation("场上单位 " + id + " 缺少正式逻辑状态。");
     return *entity;
+}
+
+// For whoever is knocked off the board the fight is over, and with it goes the armor that a fight gives. One
+// that is saved from its death comes as it is.
+void EndFightFor(GridUnit& unit) {
+    auto* item = unit.TryGet<FieldItem>();
+    if (item && item->Hp() > 0 && LevelManager::IsInCombat()) item->ClearAllArmor();
 }
 
 void Turn(StorageBoxItem& item, std::int32_t clockwiseTimes) {
@@ -188,6 +196,7 @@ StorageBoxItem* StorageBoxController::StoreInternal(GridUnit* unit, const StoreR
     if (!unit || !GridUnitManager::TryGetExisting() || unit->UnitType() == GridUnitType::Basement)
         return nullptr;
     if (auto* offer = dynamic_cast<ShopGridUnit*>(unit)) return offer->PurchaseToStorage(this);
+    EndFightFor(*unit);
 
     auto transition = BeginUnitTransition();
     const std::string id = GridUnitManager::GetUnitID(unit);

@@ -1,9 +1,13 @@
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "field/obstacles/unlock_chunk_unit.h"
+#include "mechanics/weight/weight_manager.h"
 #include "run/loop/level_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_skills.h"
 
 #include <algorithm>
 
@@ -81,6 +85,18 @@ TEST_F(Chunks, AnOpenBoardAsksForNothing) {
     StartOnOpenBoard(*this);
     LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
     EXPECT_TRUE(PhaseEnds());
+}
+
+// The princess's shovel opens land in a fight.
+TEST_F(Chunks, LandOpenedInAFightCountsAtOnce) {
+    StartAtFirstShop(*this);
+    GrantSkill(*this, "S_Cotton");
+    StartEmptyFight(*this);
+    const auto weight = [] { return WeightManager::GetWeight(&DragonUnit().Object()); };
+    const float before = weight();
+    ASSERT_TRUE(
+        Manager().TryOpenChunkAtGridPos(Board().WorldPosToGridPos(Manager().GetAllUnopenedChunk()[0]), true));
+    EXPECT_GT(weight(), before);
 }
 
 TEST_F(Chunks, SavedLocksReplaceThoseOfTheBoard) {

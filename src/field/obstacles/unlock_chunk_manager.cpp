@@ -8,6 +8,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/unlock_chunk_unit.h"
+#include "mechanics/links/link_manager.h"
 #include "meta/meta_progress_runtime.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/loop/level_manager.h"
@@ -332,6 +333,8 @@ bool UnlockChunkManager::TryOpenChunkAtGridPos(Vector2Int cell, bool playFeedbac
     UnlockChunkUnit* chunk = board ? ChunkAt(*board, cell) : nullptr;
     if (!chunk) return false;
     chunk->Open(playFeedback, false);
+    // Whoever counts the empty tiles hears of the board by its links.
+    LinkManager::UpdateBoardLinks();
     if (isInOpenPhase) {
         RebuildSelectableChunks();
         CheckAndEndPhase();

@@ -1,4 +1,6 @@
+#include "combat/statuses/spike_target_registry.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
 #include "engine/render/particle_system.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -48,7 +50,9 @@ protected:
 };
 
 TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
-    const Vector2 front = PlaceOf(PutTower(*this, "T_Pistol", {9, 3}));
+    TowerBase& first = PutTower(*this, "T_Pistol", {9, 3});
+    const Vector2 front = PlaceOf(first);
+    first.AddArmor(20);
     TowerBase& behind = PutTower(*this, "T_Pistol", {8, 3});
     Toughen(behind);
     EnemyBase& rider = PutEnemy(*this, "Rider", front + Vector2{3, 0});
@@ -63,6 +67,8 @@ TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
 
     ASSERT_TRUE(RunUntil([&] { return StoredCount() == 1; }, 0.5));
     EXPECT_EQ(UnitOnCell({9, 3}), nullptr);
+    EXPECT_EQ(Find<StorageBoxController>().Items()[0]->PersistentSnapshot()->Armor, 0)
+        << "A fight's armor ends with it.";
     EXPECT_LT(Distance(rider.Rb()->Position(), front), 0.9f);
     Run(0.2);
     SavePicture("rider_hits");
@@ -96,6 +102,17 @@ TEST_F(EnemyActs, NobodyTouchesWhatIsCoatedWithTheGhost) {
         return faults;
     };
     EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Enemies), 5, {"Rider"}), trial), "");
+}
+
+TEST_F(EnemyActs, ARiderLeavesWhatAnAncientTentacleHolds) {
+    TowerBase& held = PutTower(*this, "T_Pistol", {9, 3});
+    Toughen(held);
+    PutObstacle(*this, "O_AncientTentacle", {9, 4});
+    PutTower(*this, "T_Revolver", {8, 2});
+    PutEnemy(*this, "Rider", PlaceOf(held) + Vector2{1, 0}).FillHpTo(kHealth);
+    ASSERT_TRUE(RunUntil([&] { return StoredCount() == 1; }, 5));
+    EXPECT_EQ(Find<StorageBoxController>().Items()[0]->ID(), "T_Revolver");
+    EXPECT_EQ(UnitOnCell({9, 3}), held.gridUnit.Get());
 }
 
 TEST_F(EnemyActs, ARiderWhoFallsWhileRearingUpLeavesTheTowerAndChargesInHisNextLife) {
@@ -183,6 +200,30 @@ TEST_F(EnemyActs, ArrowsOfAFightThatIsWonHitNobody) {
     DamageInfo late{.damage = 5};
     Dragon().TakeDamage(late);
     EXPECT_EQ(Dragon().Hp(), 1) << "The run may go on from here.";
+}
+
+// The object of one that has fallen is soon somebody else.
+TEST_F(EnemyActs, SpikesWoundNobodyForAnArrowOfTheFallen) {
+    TowerBase& wall = PutTower(*this, "T_SapphireWall", {9, 3});
+    Toughen(wall);
+    wall.Spikes()->SetNamedStack(&wall.Object(), "Test", 5);
+    const std::vector<BulletRuntime*>& arrows = Find<BulletWorldDriver>().ActiveBullets();
+    for (const bool hasFallen : {false, true}) {
+        EnemyBase* archer = &PutEnemy(*this, "Archer", PlaceOf(wall) + Vector2{2.5f, 0});
+        archer->FillHpTo(kHealth);
+        ASSERT_TRUE(RunUntil([&] { return !arrows.empty(); }));
+        if (hasFallen) {
+            archer->Recycle();
+            ASSERT_EQ(&PutEnemy(*this, "Archer", {-9, 3}), archer);
+            archer->FillHpTo(kHealth);
+        }
+        const std::int32_t before = wall.Hp();
+        ASSERT_TRUE(RunUntil([&] { return wall.Hp() < before; }));
+        Step(2);
+        EXPECT_EQ(archer->Health() < kHealth, !hasFallen);
+        archer->Recycle();
+        ASSERT_TRUE(RunUntil([&] { return arrows.empty(); }));
+    }
 }
 
 TEST_F(EnemyActs, HeroesHeartenThoseBesideThemUntilTheyFall) {

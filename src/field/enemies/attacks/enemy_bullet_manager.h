@@ -2,7 +2,6 @@
 
 #include "core/scene/singleton.h"
 #include "field/bullets/bullet_info.h"
-#include "field/bullets/bullet_runtime_effect.h"
 
 #include <optional>
 
@@ -11,16 +10,6 @@ class Sprite;
 }
 
 namespace game {
-
-// Rides on an enemy's bullet, and stops the automatic attacks of the tower that it hits for some seconds.
-class EnemyDisableProjectileEffect : public IBulletRuntimeEffect {
-public:
-    explicit EnemyDisableProjectileEffect(float duration) : duration_(duration) {}
-    void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) override;
-
-private:
-    float duration_;
-};
 
 // Fires the bullets of enemies.
 class EnemyBulletManager : public Singleton<EnemyBulletManager> {

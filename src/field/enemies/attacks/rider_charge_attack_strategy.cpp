@@ -15,6 +15,7 @@
 #include "field/entities/detect_target_comp_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_placement_rules.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_collider.h"
 #include "presentation/effects/particle_manager.h"
@@ -172,6 +173,7 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
             GridUnit* unit = tile ? tile->gridUnit.Get() : nullptr;
             if (!unit || EventObjectiveGridUnit::Is(unit) ||
                 DetectTargetCompBase::IsGhosted(&unit->Object()) ||
+                ObstaclePlacementRules::IsMovementBlocked(unit) ||
                 (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
                 continue;
             const Vector2 offset = unit->GetPosition() - position;
