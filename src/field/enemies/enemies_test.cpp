@@ -83,11 +83,16 @@ TEST_F(Enemies, EveryKindReachesTheDragonFromEverySide) {
     // Those that come after many engineers, and along the border of two rows.
     for (int i = 0; i < 12; ++i)
         EXPECT_TRUE(comeFrom("Engineer", {-7, 0.4f * static_cast<float>(i % 5 - 2)}));
-    for (const Vector2Int stone : {Vector2Int{0, 3}, Vector2Int{0, 4}}) {
-        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
-        PutObstacle(*this, "O_EngineerStatue", stone);
-        EXPECT_TRUE(comeFrom("Common", {-9, 0})) << stone.y;
-    }
+    // Somebody else's stones shut the way in, then the whole side.
+    const std::vector<Vector2Int> walls[] = {
+        {{0, 3}}, {{0, 4}}, {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4}, {0, 5}, {0, 6}, {0, 7}}};
+    for (const std::vector<Vector2Int>& wall : walls)
+        for (const char* kind : {"Common", "Engineer"}) {
+            Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+            for (const Vector2Int stone : wall) PutObstacle(*this, "O_Stone", stone);
+            EXPECT_TRUE(comeFrom(kind, {-9, 0}))
+                << kind << " before " << wall.size() << " from " << wall[0].y;
+        }
 }
 
 TEST_F(Enemies, ABomberDiesOfItsOwnBlast) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <span>
 
 namespace game {
@@ -54,6 +55,19 @@ struct AxisWalk {
     int step = 0;
     float spacing = kUnreachable, crossing = kUnreachable;
 };
+
+// The next cell of the ring that lies round the field.
+Vector2Int NextOutside(Vector2Int at, Vector2Int last, bool isClockwise) {
+    const int x = at.x, y = at.y;
+    if (isClockwise) {
+        if (x == -1 && y < last.y) return {x, y + 1};
+        if (y == last.y && x < last.x) return {x + 1, y};
+        return x == last.x && y > -1 ? Vector2Int{x, y - 1} : Vector2Int{x - 1, y};
+    }
+    if (y == -1 && x < last.x) return {x + 1, y};
+    if (x == last.x && y < last.y) return {x, y + 1};
+    return y == last.y && x > -1 ? Vector2Int{x - 1, y} : Vector2Int{x, y - 1};
+}
 
 }  // namespace
 
@@ -242,7 +256,13 @@ bool EnemyFlowField::TryGetInterpolatedDirection(Vector2 worldPosition, Vector2&
     const Vector2 at = FieldCoordinate(worldPosition);
     const Vector2Int reference = Nearest(at);
     Vector2 fallback;
-    if (!TryGetCellDirection(reference, fallback)) return false;
+    if (!TryGetCellDirection(reference, fallback)) {
+        Vector2 waypoint;
+        if (heatMap[Index(reference)] < kUnreachable || !TryGetWayAround(worldPosition, waypoint))
+            return false;
+        direction = (waypoint - worldPosition).Normalized();
+        return true;
+    }
 
     const Vector2Int low = Floor(at);
     const Vector2Int high{std::min(low.x + 1, fieldWidth - 1), std::min(low.y + 1, fieldHeight - 1)};
@@ -293,22 +313,40 @@ bool EnemyFlowField::IsLineWalkable(Vector2Int startCell, Vector2Int targetCell,
     return true;
 }
 
-// An enemy without a direction walks straight at the base. Behind an obstacle on the border it slides along
-// the edge until it is level with the base, and is stuck there unless it has passed a way in.
-bool EnemyFlowField::CanSlidePast(Vector2Int cell) const {
-    if (IsWalkable(cell)) return false;
-    const Vector2Int low = baseCells_.front(), high = baseCells_.back();
-    const Vector2Int level{std::clamp(cell.x, low.x, high.x),
-                           std::clamp(cell.y, std::min(low.y, high.y), std::max(low.y, high.y))};
-    const auto hasWayIn = [&](Vector2Int end) {
-        for (int x = std::min(cell.x, end.x); x <= std::max(cell.x, end.x); ++x)
-            for (int y = std::min(cell.y, end.y); y <= std::max(cell.y, end.y); ++y)
-                if (heatMap[Index({x, y})] < kUnreachable) return true;
-        return false;
-    };
-    const bool isOnRow = cell.y == 0 || cell.y == fieldHeight - 1;
-    const bool isOnColumn = cell.x == 0 || cell.x == fieldWidth - 1;
-    return (!isOnRow || hasWayIn({level.x, cell.y})) && (!isOnColumn || hasWayIn({cell.x, level.y}));
+// An enemy outside the field, before a cell that leads nowhere, walks round it to the open cell from which it
+// reaches the base soonest. Whoever went straight on would be stuck as soon as it is level with the base.
+bool EnemyFlowField::TryGetWayAround(Vector2 worldPosition, Vector2& waypoint) const {
+    const Vector2Int last{fieldWidth, fieldHeight}, first{-1, -1};
+    const Vector2Int nearest = Nearest((worldPosition - worldOrigin) / cellSize);
+    Vector2Int start{std::clamp(nearest.x, first.x, last.x), std::clamp(nearest.y, first.y, last.y)};
+    if (Contains(start)) {
+        if (IsWalkable(start)) return false;
+        // It is being pushed off a stone at the edge.
+        if (start.x == 0 || start.x == last.x - 1)
+            start.x += start.x == 0 ? -1 : 1;
+        else if (start.y == 0 || start.y == last.y - 1)
+            start.y += start.y == 0 ? -1 : 1;
+        else
+            return false;
+    }
+    float least = kUnreachable;
+    for (const bool isClockwise : {true, false}) {
+        std::optional<Vector2Int> corner;
+        Vector2Int at = start;
+        for (int steps = 1; steps < 2 * (last.x + last.y + 2); ++steps) {
+            at = NextOutside(at, last, isClockwise);
+            const bool isCorner = (at.x == first.x || at.x == last.x) && (at.y == first.y || at.y == last.y);
+            if (isCorner && !corner) corner = at;
+            const Vector2Int beside{std::clamp(at.x, 0, last.x - 1), std::clamp(at.y, 0, last.y - 1)};
+            if (isCorner || heatMap[Index(beside)] == kUnreachable) continue;
+            if (const float cost = heatMap[Index(beside)] + static_cast<float>(steps); cost < least) {
+                least = cost;
+                waypoint = worldOrigin + corner.value_or(at).ToFloat() * cellSize;
+            }
+            break;
+        }
+    }
+    return least < kUnreachable;
 }
 
 bool EnemyFlowField::TryGetBreachRoute(Vector2 worldPosition, ObstacleBase*& obstacle,
@@ -318,7 +356,10 @@ bool EnemyFlowField::TryGetBreachRoute(Vector2 worldPosition, ObstacleBase*& obs
     if (!EnsureField()) return false;
     const Vector2Int cell = Nearest(FieldCoordinate(worldPosition));
     const std::size_t here = Index(cell);
-    if (heatMap[here] < kUnreachable || (!isBasementEnclosed && CanSlidePast(cell))) return false;
+    if (heatMap[here] < kUnreachable) return false;
+    // Only who is shut in has to; whoever is on a stone is pushed off it.
+    Vector2 waypoint;
+    if (!isBasementEnclosed && (!IsWalkable(cell) || TryGetWayAround(worldPosition, waypoint))) return false;
 
     if (breachCosts.empty()) {
         breachTargets.resize(blockedCells.size());

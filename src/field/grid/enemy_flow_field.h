@@ -45,7 +45,7 @@ private:
     void BuildHeatMap(std::vector<float>& costs, bool allowBreach);
     void BuildVectorField();
     bool HasReachableBoundary() const;
-    bool CanSlidePast(Vector2Int cell) const;
+    bool TryGetWayAround(Vector2 worldPosition, Vector2& waypoint) const;
 
     std::size_t Index(Vector2Int cell) const {
         return static_cast<std::size_t>(cell.x * fieldHeight + cell.y);
