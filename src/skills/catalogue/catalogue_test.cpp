@@ -22,6 +22,7 @@
 #include "skills/focus_lens_temporary_controller.h"
 #include "skills/hud/whetstone_qte_view.h"
 #include "skills/skill_data_manager.h"
+#include "skills/skill_event_manager.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_texts.h"
 #include "skills/skill_ui_manager.h"
@@ -134,6 +135,17 @@ TEST_F(Catalogue, CastsChangeTheGunForTheirTimeAndThenCoolDown) {
         EXPECT_FLOAT_EQ(Gun(cast.property), before);
         EXPECT_FALSE(skill.CanExecute());
         Drop(cast.id);
+    }
+}
+
+TEST_F(Catalogue, ABagOfGoldPaysForEachLevelThatCameWithIt) {
+    CoinManager::Instance()->SetCoin(0);
+    GrantSkill(*this, "S_BagofGold", 10);
+    for (int throws = 0; throws < 2; ++throws) {
+        SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnLootGot);
+        Run(4);
+        EXPECT_GE(CoinManager::Instance()->Coin(), 10);
+        EXPECT_LE(CoinManager::Instance()->Coin(), 60);
     }
 }
 

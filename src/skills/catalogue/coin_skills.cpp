@@ -67,18 +67,21 @@ public:
     using PassiveSkill::PassiveSkill;
     void LevelUp() override {
         PassiveSkill::LevelUp();
-        isExecuted = false;
+        ++unpaidLevels;
     }
-    void MarkAsLoadedFromSave() override { isExecuted = true; }
+    void MarkAsLoadedFromSave() override { unpaidLevels = 0; }
     void Execute() override {
-        if (!CheckCanExecute() || std::exchange(isExecuted, true)) return;
+        if (unpaidLevels < 1 || !CheckCanExecute()) return;
         ConsumeResources();
-        GameLog::LogInfo("[Skill_BagofGold] Execute, coinBonus: (1, 6)");
-        PayAtPlayer(1 + static_cast<std::int32_t>(Random::Shared().Below(6)));
+        for (std::int32_t left = std::exchange(unpaidLevels, 0); left > 0; --left) {
+            GameLog::LogInfo("[Skill_BagofGold] Execute, coinBonus: (1, 6)");
+            PayAtPlayer(1 + static_cast<std::int32_t>(Random::Shared().Below(6)));
+        }
     }
 
 private:
-    bool isExecuted = false;
+    // Several levels may come with one card.
+    std::int32_t unpaidLevels = 1;
 };
 REGISTER_SKILL(Skill_BagofGold);
 
