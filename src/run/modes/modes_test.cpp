@@ -25,7 +25,9 @@
 #include "run/modes/survivor_mode_tutorial.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
+#include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/skill_manager.h"
+#include "skills/skill_ui_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_difficulty.h"
 #include "testing/play_mechanisms.h"
@@ -112,6 +114,19 @@ TEST_F(Modes, APureShopOffersThePicksAndNothingElse) {
     EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
     QuitAndContinue();
     EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
+}
+
+// The shop would go on selling the token's items.
+TEST_F(Modes, APureRunLosesNoTokenInTheForge) {
+    StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "P_Spring", "P_Scope", "T_Revolver"});
+    auto& dragon = Find<DragonSkillRuntime>();
+    dragon.SetDebugSkill("DS_Dragonforge");
+    GrantSkill(*this, "S_BloodToken");
+    const std::int32_t owned = SkillManager::Instance()->GetSkillCount();
+    PressKey('q');
+    Run(1.5);
+    EXPECT_FALSE(SkillUIManager::Instance()->IsChestOpening());
+    EXPECT_EQ(SkillManager::Instance()->GetSkillCount(), owned);
 }
 
 TEST_F(Modes, ModesAndLandsOpenByEndlessWavesAndCrystals) {

@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
+#include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
@@ -136,6 +137,9 @@ std::int32_t DragonSkillRuntime::ConsumeNextShopCoinMultiplier() {
 bool DragonSkillRuntime::ArmDragonforge() {
     if (dragonforgePending) return Refuse("DS_Notice_EffectPending");
     if (OwnedTokens(*inventory_).empty()) return Refuse("DS_Notice_NoTokens");
+    // Its items would stay: there the shop sells what was picked, whatever the tokens.
+    if (const ShopItemPool* pool = ShopItemPool::TryFind(); pool && pool->ShouldIgnoreTokenRule())
+        return Refuse("DS_Notice_ShopWithoutTokens");
     dragonforgePending = true;
     BeginDragonforgeTokenSelection();
     return Announce("DS_Notice_SelectToken");
