@@ -255,6 +255,13 @@ TEST_F(EnemyStatuses, AHeroCannotBeFrozenTwiceWithinThreeSeconds) {
     EXPECT_FALSE(Freeze(hero, 0.5f));
     Run(0.2);
     EXPECT_TRUE(Freeze(hero, 0.5f));
+
+    // The next hero gets the same object out of the pool.
+    hero.Dead();
+    Step(2);
+    EnemyBase& next = PutEnemy(*this, "B_ShieldHero", {30, 0});
+    ASSERT_EQ(&next, &hero);
+    EXPECT_TRUE(Freeze(next, 0.5f));
 }
 
 TEST_F(EnemyStatuses, SlowHasFourStacksAtTheLatestStrength) {

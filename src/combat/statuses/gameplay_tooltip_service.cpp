@@ -7,6 +7,7 @@
 #include "combat/content/genes/gene_definition.h"
 #include "combat/content/genes/gene_rules.h"
 #include "combat/content/rules/lifesteal_stack_limit.h"
+#include "combat/content/towers/tower_mechanism_definition.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/poison_runtime_service.h"
 #include "combat/statuses/projectile_status_service.h"
@@ -54,6 +55,7 @@ LinkedProjectileContribution ContributionOf(const LinkedProjectileRule& rule) {
             .Magnitude = rule.magnitude,
             .Duration = rule.duration,
             .Value = rule.value,
+            .AuxiliaryValue = rule.auxiliaryValue,
             .Requirement = rule.requirement,
             .AuxiliaryMagnitude = rule.auxiliaryMagnitude};
 }
@@ -62,6 +64,13 @@ const LinkedProjectileRule* FindRule(const LinkedProjectileRuleSet* rules, RuleK
     for (std::int32_t i = 0; rules && i < rules->count; ++i)
         if (rules->Get(i).kind == kind) return &rules->Get(i);
     return nullptr;
+}
+
+// They come with each hit, beside the rules of its shots.
+std::int32_t WoundsOfManaMechanic(const TowerBase& tower) {
+    TowerMechanismDefinition own;
+    TowerMechanismDefinition::TryParse(tower.ContentId(), tower.Data()->MechParams, own);
+    return own.manaMechanic ? own.manaMechanic->woundStack : 0;
 }
 
 void AddBonusNumbers(GameplayTooltipSnapshot& snapshot, const AttributeContributionSet& bonuses) {
@@ -140,6 +149,7 @@ void GameplayTooltipService::AddTowerNumbers(GameplayTooltipSnapshot& snapshot, 
     for (const std::int32_t bounces : {mechanics.GetBloodLaserRageBounceBonus(&tower),
                                        mechanics.LaserTowers()->GetBounceCount(&tower.Object()), food.Bounce})
         Add(snapshot.Bounce, bounces);
+    Add(snapshot.Wound, WoundsOfManaMechanic(tower));
     snapshot.ExtraBullet =
         Rounded(tower.ReadPropertyValue(EUnitProperty::BulletNum) -
                 tower.ReadAttributeInput(EUnitProperty::BulletNum, EPropertyBonusType::BaseValue));
@@ -171,6 +181,9 @@ void GameplayTooltipService::AddTooltipProvider(GameplayTooltipSnapshot& snapsho
         case RuleKind::ExplosionAndWound:
         case RuleKind::BurstRedArrowExplosionOnHit:
         case RuleKind::BloodIcePillar: return Add(snapshot.Wound, value);
+        case RuleKind::ConditionalPoisonAfterWound:
+            Add(snapshot.Poison, value);
+            return Add(snapshot.Wound, std::max(0, contribution.AuxiliaryValue));
         case RuleKind::ImpulseStrength:
         case RuleKind::ExplosionKnockbackOnFirstHit:
             snapshot.Impulse += std::max(0.f, contribution.Magnitude);

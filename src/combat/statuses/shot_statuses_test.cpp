@@ -13,6 +13,7 @@
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "mechanics/links/linked_projectile_contribution.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -237,6 +238,18 @@ TEST_F(ShotStatuses, NeighboursWithTheRightTagLengthenAWeaponsPools) {
     EXPECT_EQ(seconds(), 4) << "after it was registered again";
     Remove(first);
     EXPECT_EQ(seconds(), 3.5f);
+}
+
+TEST_F(ShotStatuses, TheTooltipKnowsTheWoundsOfBloodAndMana) {
+    const TowerBase& saw = PutTower(*this, "T_ManaBloodSaw", {8, 3});
+    EXPECT_EQ(Services().Tooltip()->ReadGameplayTooltip(&saw.Object()).Wound, 2);
+    const TowerBase& gun = Tower({"T_TestGun"});
+    const GeneBase& potion = Gene({"P_ToxicPotion", "3,2,5,3"});
+    for (SceneObject* unit : {&gun.Object(), &potion.Object()}) {
+        const GameplayTooltipSnapshot numbers = Services().Tooltip()->ReadGameplayTooltip(unit);
+        EXPECT_EQ(numbers.Poison, 3);
+        EXPECT_EQ(numbers.Wound, 2);
+    }
 }
 
 TEST_F(ShotStatuses, TheTooltipCountsPoisonByWholeStepsOfArmor) {
