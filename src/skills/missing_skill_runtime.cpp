@@ -88,7 +88,10 @@ public:
 
     void BeforeDamage(BulletRuntime& bullet, DamageInfo& damageInfo) override {
         if (bullet.Identity.Kind != BulletKind::Projectile || std::exchange(firstHitResolved, true)) return;
-        if (bullet.Motion.TraveledDistance <= RequiredDistance) return;
+        // What circles its gun comes a long way without getting far.
+        if (bullet.Motion.TraveledDistance <= RequiredDistance ||
+            bullet.Effects.FindFirst<ManaOrbitRuntimeEffect>())
+            return;
         bullet.Combat.Damage = DamageIntMath::Multiply(bullet.Combat.Damage, 1 + damageBonus);
         damageInfo.damage = DamageIntMath::Multiply(damageInfo.damage, 1 + damageBonus);
     }

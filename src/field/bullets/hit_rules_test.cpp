@@ -371,6 +371,17 @@ TEST_F(HitRules, AWaveSetsOffTheRulesOfTheFirstHitOnce) {
     for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_EQ(Lost(*enemy), kDamage + 30);
 }
 
+TEST_F(HitRules, AWaveHasOneLuckyHit) {
+    for (const float y : {0.0f, 0.5f, 1.0f}) Dummy({0, y});
+    BulletRuntime& wave = ShootWith({.Type = LuckyBallExecuteByChance, .Chance = 100});
+    wave.Identity.Kind = BulletKind::Area;
+    wave.Identity.Flags |= BulletFlags::CountsAsDirectWeaponHit | BulletFlags::DamageEachTargetOnlyOnce;
+    wave.Collision.Radius = 3;
+    Run(0.5);
+    ASSERT_EQ(EnemiesOnField().size(), 2u);
+    for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_EQ(Lost(*enemy), kDamage);
+}
+
 TEST_F(HitRules, ABlackHoleStrikesWhomItCannotExecute) {
     Dummy();
     EnemyBase& hero = PutEnemy(*this, "B_SwordHero", kMark + Vector2{0, 1});

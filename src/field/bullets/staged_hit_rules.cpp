@@ -113,7 +113,12 @@ void TryExecute(const Run& run, float chancePercent, std::string_view bossImmuni
 void TryLuckyBallExecute(Run& run, const Rule& rule) {
     if (run.enemy->TryGet<EnemyBoss>() || HasBossData(*run.enemy) || !Rolls(rule.Chance)) return;
     Execute(run);
-    if (run.enemy->IsDead()) SkillBondCombatEffects::OnLuckyBallExecutionSucceeded();
+    if (!run.enemy->IsDead()) return;
+    SkillBondCombatEffects::OnLuckyBallExecutionSucceeded();
+    if (run.bullet.Identity.Kind != BulletKind::Area) return;
+    // A wave strikes everybody round its gun, but has one lucky hit like other shots.
+    for (std::int32_t i = run.bullet.HitRules.Count(); i-- > 0;)
+        if (run.bullet.HitRules.Item(i).Type == rule.Type) run.bullet.HitRules.RemoveAt(i);
 }
 
 void TryFreeze(Run& run, const Rule& rule) {

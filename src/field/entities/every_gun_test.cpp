@@ -5,6 +5,7 @@
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/physics2d/light_body.h"
 #include "save/save_manager.h"
+#include "seeds/seed_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/extra_bullet_decorator.h"
 #include "skills/skill_manager.h"
@@ -140,6 +141,73 @@ TEST_F(EveryGun, KeepsItsCirclingBulletsNoLongerWithABoomerang) {
     const float usual = life();
     GrantSkill(*this, "S_Boomerang");
     EXPECT_EQ(life(), usual);
+}
+
+TEST_F(EveryGun, FiresTwiceItsShotsInADoublePop) {
+    Skill& pop = GrantSkill(*this, "S_DoublePop");
+    EXPECT_EQ(FaultsAmongSome([&](TowerBase& gun) -> std::string {
+                  const int usual = NextAttack(gun).count, more = NextAttack(gun, &pop).count;
+                  return more == 2 * usual ? "" : Format("{0} shots after {1}", more, usual);
+              }),
+              "");
+}
+
+// A burst, a pool, a splinter or a seed: beside a gun that sends waves, too.
+TEST_F(EveryGun, SetsOffWhatCharmsAddToHits) {
+    const std::vector<std::string> charms = {
+        "P_ExplosiveGunpowder", "P_FissionCore",        "P_FlowerBud",     "P_VolcanicAsh",
+        "P_BurstfrostGem",      "P_DiffusionToxicDust", "P_GravityMatter", "P_ManafireTNT",
+        "P_PyroclasticCore",    "P_SanguineMist",       "P_Singularity",   "P_SplinteringCaustic",
+        "P_ToxicSludge",        "P_VoidMatter"};
+    const auto hasSetOff = [] {
+        const auto isNoWave = [](const BulletRuntime* shot) {
+            return shot->Identity.Kind != BulletKind::Area ||
+                   !shot->HasFlag(BulletFlags::CountsAsDirectWeaponHit);
+        };
+        return std::ranges::any_of(BulletWorldDriver::Instance()->ActiveBullets(), isNoWave) ||
+               SeedManager::Instance()->SeedCount() > 0;
+    };
+    Fight();
+    for (const char* id : {"T_ForceWaveGun", "T_FrozenForcewave", "T_FortressArrayCannon",
+                           "T_ImpactGenerator", "T_RevivingGale"}) {
+        SCOPED_TRACE(id);
+        const auto shoots = [&](const std::string& charm, double seconds) {
+            TowerBase& gun = PutTower(*this, id, {1, 3});
+            if (!charm.empty()) PutGene(*this, charm, CellsHeldBy(*gun.gridUnit).front() - Vector2Int{0, 1});
+            PutHeroNear(gun);
+            const bool isSeen = RunUntil(hasSetOff, seconds);
+            ClearField();
+            // A black hole closes in its own time.
+            EXPECT_TRUE(RunUntil([] { return BulletWorldDriver::Instance()->ActiveBullets().empty(); }));
+            return isSeen;
+        };
+        EXPECT_FALSE(shoots("", 3));
+        const FamilyException exceptions[] = {
+            {"P_FissionCore", "its fragments strike as they are born, and are gone with that frame"}};
+        EXPECT_EQ(FaultsAmong(
+                      SomeOf(charms, 4),
+                      [&](const std::string& charm) { return shoots(charm, 40) ? "" : "sets nothing off"; },
+                      exceptions),
+                  "");
+    }
+}
+
+// The way that a bullet has flown round its gun makes no long shot of it.
+TEST_F(EveryGun, HitsNoHarderWithCirclingBulletsInLongshotGloves) {
+    const TowerBase& gun = PutTower(*this, "T_MagFlowGun", {1, 3});
+    Fight();
+    std::int32_t hardest = 0;
+    SubscriptionBag hits;
+    for (float distance = 2; distance < 5; distance += 0.5f)
+        hits += DummyNear(gun, {-distance, 0}).OnHPChanged.Subscribe([&](const DamageInfo& hit) {
+            if (!hit.isCrit) hardest = std::max(hardest, hit.damage);
+        });
+    Run(10);
+    const std::int32_t usual = std::exchange(hardest, 0);
+    EXPECT_GT(usual, 0);
+    GrantSkill(*this, "S_LongshotGloves", 3);
+    Run(10);
+    EXPECT_EQ(hardest, usual);
 }
 
 TEST_F(EveryGun, IsMadeFasterByEachCharmForAttackSpeed) {
