@@ -64,10 +64,14 @@ TEST_F(DamageCounted, OfEveryTower) {
     CeaseFire(*this);
     const auto trial = [&](const std::string& id) {
         const Ref<TowerBase> tower = PutTower(*this, id, kCell);
+        const std::int32_t towerId = tower->Persistence()->EntityID();
         PutTargets(tower->Transform().Position().XY() + Vector2{1.6f, 0});
-        Run(8);
-        const std::string faults = Settle();
-        // Some wear themselves out.
+        for (int second = 0; second < 8; ++second) {
+            Run(1);
+            if (tower) tower->SetHp(tower->MaxHp());
+        }
+        // Some wear themselves out, and nobody reads the number over a tower that is gone.
+        const std::string faults = Settle(tower ? towerId : 0);
         if (tower) tower->Dead();
         // Until nothing of it lies on the ground any more.
         Run(8);
@@ -75,8 +79,9 @@ TEST_F(DamageCounted, OfEveryTower) {
         return faults;
     };
     std::vector<std::string> towers = MembersOf(Family::Towers);
-    // It kills those whom it has changed into sheep, and then nobody can tell what they lost.
-    std::erase(towers, "T_MagicWand");
+    // The sheep that they make die or burst, and then nobody can tell what they lost.
+    std::erase_if(towers,
+                  [](const std::string& id) { return id == "T_MagicWand" || id == "T_MutationBlaster"; });
     EXPECT_EQ(FaultsAmong(SomeOf(towers, 8, {"T_BlackHoleMaker"}), trial), "");
 }
 
