@@ -18,6 +18,7 @@
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/skill_manager.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
 
@@ -101,6 +102,19 @@ void SkillBondSkillHover::OnUpdate() {
 }
 
 void SkillBondSkillHover::OnPointerEnter(PointerEvent*) {
+    if (!MobileTooltipInteraction::Enabled()) Show();
+}
+
+void SkillBondSkillHover::OnPointerExit(PointerEvent*) {
+    if (!MobileTooltipInteraction::IsPinned(this)) Hide();
+}
+
+void SkillBondSkillHover::OnPointerClick(PointerEvent* event) {
+    MobileTooltipInteraction::HandleClick(
+        *this, event, [this] { Show(); }, [this] { Hide(); });
+}
+
+void SkillBondSkillHover::Show() {
     const auto* panel = Object().TryGetAbove<ItemUnlockerPanel>();
     if (!data_ || !skillItemTemplate || !panel || !panel->IsOpen() || preview_) return;
     Canvas& root = Object().TryGetAbove<Canvas>()->Root();

@@ -15,8 +15,12 @@ class SkillBondDataSO;
 class SkillDataSO;
 class SkillItemUI;
 
-// A skill's picture that describes the skill beside the window while the pointer rests on it.
-class SkillBondSkillHover : public Component, public PointerEnterHandler, public PointerExitHandler {
+// A skill's picture that describes the skill beside the window while the pointer rests on it, or from a tap
+// to the next touch.
+class SkillBondSkillHover : public Component,
+                            public PointerEnterHandler,
+                            public PointerExitHandler,
+                            public PointerClickHandler {
 public:
     // The slot whose tooltip is borrowed.
     Ref<SkillItemUI> skillItemTemplate;
@@ -30,9 +34,12 @@ public:
     void OnUpdate() override;
     void OnDisable() override { Hide(); }
     void OnPointerEnter(PointerEvent*) override;
-    void OnPointerExit(PointerEvent*) override { Hide(); }
+    void OnPointerExit(PointerEvent*) override;
+    void OnPointerClick(PointerEvent* event) override;
 
 private:
+    void Show();
+
     Ref<SkillDataSO> data_;
     Ref<SceneObject> preview_;
     Ref<Material> originalMaterial_;

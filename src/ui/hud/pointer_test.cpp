@@ -9,8 +9,10 @@
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/selectable.h"
 #include "engine/window/screen.h"
 #include "run/loop/level_manager.h"
+#include "skills/hud/skill_item_ui.h"
 #include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -46,6 +48,7 @@ protected:
             // What lies over it may speak for it.
             if (place->cover && !speaks)
                 ADD_FAILURE() << place->cover->Path() << " lies over " << control->Path();
+            if (speaks && control && !IsPressed(*control)) ExpectATapTellsTheSame(*control, place->pixel);
         }
         count += VisitUnits();
         EXPECT_GT(count, 1u);
@@ -54,7 +57,7 @@ protected:
     }
 
 private:
-    const Aim kAside = Aim::OnScreen({1, 1});
+    const Aim kAside = Aim::OnScreen({1, 1}), kNowhere = Aim::OnScreen({3, 3});
     struct Place {
         Vector2 pixel;
         const SceneObject* cover = nullptr;
@@ -153,6 +156,36 @@ private:
             if (auto* handler = dynamic_cast<PointerExitHandler*>(part)) handler->OnPointerExit(nullptr);
         Step();
         return !Missing(Read(), seen).empty();
+    }
+
+    // Such a control does something else when it is tapped; a finger that rests on it reads it.
+    static bool IsPressed(const SceneObject& control) {
+        return control.TryGet<Selectable>() || control.TryGet<PointerDownHandler>() ||
+               (LevelManager::IsInCombat() && control.TryGet<SkillItemUI>());
+    }
+    // And the next touch takes it away.
+    void ExpectATapTellsTheSame(const SceneObject& control, Vector2 pixel) {
+        const std::string path = control.Path();
+        MoveTo(kAside);
+        Run(0.3);
+        const Words before = Read();
+        MoveTo(Aim::OnScreen(pixel));
+        Run(0.3);
+        const Words hovered = Read();
+        MoveTo(kAside);
+        Tap(Aim::OnScreen(pixel));
+        Run(0.3);
+        const Words tapped = Read();
+        for (const auto& word : hovered)
+            EXPECT_TRUE(before.contains(word) || IsSaid(tapped, word.second)) << path << ": " << word.second;
+        Tap(kNowhere);
+        Run(0.3);
+        // The mouse has the word again.
+        MoveTo(kNowhere);
+        MoveTo(kAside);
+    }
+    static bool IsSaid(const Words& words, const std::string& text) {
+        return std::ranges::any_of(words, [&](const auto& word) { return word.second == text; });
     }
 
     // What stands on the field, lies in the tray or is on offer.
