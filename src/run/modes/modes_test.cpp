@@ -257,6 +257,21 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     EXPECT_EQ(HeldId(), "");
 }
 
+// What the charms give her gun must end with it, though the tray holds its state by then.
+TEST_F(Modes, ASurvivorChangesHerGunWhileCharmsStandBesideTheDragon) {
+    StartRun(EGameMode::Survivor);
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    Vector2Int cell = CellsHeldBy(DragonUnit()).front() - Vector2Int{1, 0};
+    for (const char* charm : {"P_WhiteLily", "P_SagePaddle"}) {
+        PutGene(*this, charm, cell);
+        ++cell.y;
+    }
+    HandOver("T_Pistol");
+    HandOver("T_ShotGun");
+    EXPECT_EQ(HeldId(), "T_ShotGun");
+    EXPECT_EQ(StoredCount(), 1u);
+}
+
 TEST_F(Modes, AFingerGivesHerTheGunThatItHoldsOverHerAndATremblingTapLeavesItThere) {
     StartRun(EGameMode::Survivor);
     const auto touch = [&](TouchInput::Kind kind, const Aim& aim) {
