@@ -63,7 +63,7 @@ TEST_F(BlackBoardTest, FollowsRenamedAndStandInIds) {
 TEST_F(BlackBoardTest, TraitsShowStrongerValuesWhenTheRunAsksForThem) {
     EXPECT_EQ(board.GetEnemyTagData("GE_ET_Angry")->at(0), TableValue(1.4f));
     EXPECT_EQ(board.GetEnemyTagData("GE_ET_Nothing"), nullptr);
-    EXPECT_THAT(board.GetEnemyTagLocalizationArguments("GE_ET_Angry"), ElementsAre("40", "10"));
+    EXPECT_THAT(board.GetEnemyTagLocalizationArguments("GE_ET_Angry"), ElementsAre("40", "30"));
     RunRules::hasDifficultyModifier = [](std::string_view id) { return id == "Enemy_Tag_Buff"; };
     EXPECT_EQ(board.GetEnemyTagData("GE_ET_Angry")->at(0), TableValue(1.6f));
     std::int32_t debt = 0;

@@ -187,6 +187,9 @@ TEST_F(Dragging, EachOutcomeIsAnnouncedOnceAndDoesItsWork) {
     EXPECT_EQ(coated.Coatings()->GetExistingCoatingID(&coated.Object()), "P_AlloyCoating");
     EXPECT_EQ(idOn({1, 1}), "");
     EXPECT_EQ(drop(put("P_AlloyCoating"), AimAtCell({8, 6})), "no Placement 0;");
+    // It would do nothing there.
+    PutUnit(*this, "P_Scope", {9, 6});
+    EXPECT_EQ(drop(AimAtCell({1, 1}), AimAtCell({9, 6})), "no Placement 0;");
 
     const std::int32_t coins = CoinManager::Instance()->Coin();
     const auto worth = static_cast<std::int32_t>(UnitOnCell({1, 1})->Get<ISalable>().Reward());

@@ -7,6 +7,7 @@
 #include "economy/coin_manager.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/cleanup_batch.h"
+#include "engine/base/holds.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "field/entities/gene_base.h"
@@ -34,6 +35,14 @@ Coating CoatingOf(std::string_view id) {
     for (const auto& [known, coating] : kCoatings)
         if (known == id) return coating;
     return Other;
+}
+
+// Charms and walls have no attack, and a coating that raises it would be lost on them.
+bool IsWastedOn(const SceneObject& unit, std::string_view id) {
+    using enum Coating;
+    constexpr Coating kForGuns[] = {Gilded, Legend, Alloy, Kinetic};
+    const auto* tower = unit.TryGet<TowerBase>();
+    return Holds(kForGuns, CoatingOf(id)) && (!tower || tower->IsWall());
 }
 
 std::int32_t CountTopRankUnits() {
@@ -234,6 +243,8 @@ void CoatingRuntimeService::ForEachState(Visit visit) {
 bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner,
                                             const CoatingRuntimeConfiguration& configuration,
                                             bool restoring) {
+    // An older run may hold one where it does nothing.
+    if (owner && !restoring && IsWastedOn(*owner, configuration.contentId)) return false;
     if (!StartCoating(owner, configuration, restoring)) return false;
     try {
         LinkManager::UpdateBoardLinks();

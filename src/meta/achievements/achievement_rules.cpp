@@ -202,6 +202,9 @@ void Achievement_FirstVictory(Rule& rule) {
 
 void WinWith(Rule& rule, std::string_view weaponId) {
     OnVictoryIf(rule, [weaponId] {
+        // A survivor has left it at home.
+        const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+        if (board && board->GetGameMode() == EGameMode::Survivor) return false;
         return WeaponManager::TryGetExisting() &&
                WeaponManager::TryGetExisting()->CurrentWeaponID() == weaponId;
     });

@@ -116,8 +116,8 @@ protected:
         EXPECT_TRUE(RunUntil([&] { return HealthLost(enemy) > 0; }));
     }
 
-    void SetOutWith(const char* weapon) {
-        const RunChoice choice{.weapon = weapon};
+    void SetOutWith(const char* weapon, EGameMode mode = EGameMode::Standard) {
+        const RunChoice choice{.weapon = weapon, .mode = mode};
         StartInCamp(*this, {}, [&] { UnlockForChoice(choice, true); });
         SetOut(*this, choice);
         WaitForShop(*this);
@@ -325,6 +325,14 @@ TEST_F(EveryAchievement, ThoseOfVictories) {
     Win();
     EXPECT_THAT(earned_, UnorderedElementsAre(SwordVictory, NoDamageVictory, NeverLeaveDragon,
                                               NoRerollVictory, SingleWeaponLastWave, CommonOnlyVictory));
+}
+
+TEST_F(EveryAchievement, ASurvivorWinsWithoutTheWeaponThatSheLeftAtHome) {
+    SetOutWith("SwordAndShield", EGameMode::Survivor);
+    StartEmptyFight(*this);
+    Win();
+    EXPECT_THAT(earned_, testing::Contains(FirstVictory));
+    EXPECT_THAT(earned_, testing::Not(testing::Contains(SwordVictory)));
 }
 
 TEST_F(EveryAchievement, TheSameRunEarnsTheSameByEveryWayToItsEnd) {

@@ -152,6 +152,12 @@ TEST_F(EnemyTraits, AttributesFollowTheTable) {
     EXPECT_EQ(giant.Health(), 270);
     EXPECT_FLOAT_EQ(giant.Rb()->Mass(), 9);
 
+    // Blows are whole numbers, and the weakest must grow too.
+    EnemyBase& common = PutEnemy(*this, "Common", {10, 1});
+    const std::int32_t blow = RoundToInt(Attack(common));
+    GiveTrait(common, "GE_ET_Angry");
+    EXPECT_GT(RoundToInt(Attack(common)), blow);
+
     const EnemyBase& burdened = KnightWith("Burden");
     const float before = Attack(burdened);
     WeightManager::AddBonusWeight(&DragonUnit().Object(), 100);
