@@ -1,6 +1,7 @@
 #include "testing/play_skills.h"
 
 #include "field/entities/player_controller.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/loot/skill_chest.h"
@@ -52,8 +53,10 @@ void SkipToLoot(GameDriver& game) {
 
 void OpenChest(GameDriver& game, bool isTokenChest) {
     const auto isOpening = [] { return SkillUIManager::Instance()->IsChestOpening(); };
-    if (!game.RunUntil([&] { return isOpening() || TryFindChest(game, isTokenChest); }))
-        throw std::runtime_error("No chest can be opened");
+    const auto canOpen = [&] {
+        return isOpening() || (TryFindChest(game, isTokenChest) && !GameplayInputGate::IsLocked());
+    };
+    if (!game.RunUntil(canOpen)) throw std::runtime_error("No chest can be opened");
     // The princess may have touched it first.
     if (!isOpening()) game.Click(*TryFindChest(game, isTokenChest));
     if (!game.RunUntil([&] { return !game.Find<SkillSelectionSystem>().CurrentOptions().empty(); }))
