@@ -184,6 +184,7 @@ void BlackHoleCoreRuntimeEffect::ExecuteEnemiesInRange(BulletRuntime& bullet, Bu
                 return enemy.TakeCombatDamage(execution);
             }
             enemy.Executed(execution);
+            if (enemy.IsDead()) ++bullet.Combat.KillCount;
         });
 }
 

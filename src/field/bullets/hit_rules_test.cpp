@@ -5,6 +5,7 @@
 #include "engine/base/log.h"
 #include "field/bullets/shooting_range_fixture.h"
 #include "mechanics/towers/sheep_runtime_service.h"
+#include "meta/achievement_events.h"
 #include "run/loop/level_manager.h"
 
 #include <set>
@@ -392,6 +393,18 @@ TEST_F(HitRules, ABlackHoleStrikesWhomItCannotExecute) {
         ShootWith({.Type = BlackHoleMakerOnFinalHit, .Radius = 1.5f, .Duration = 1, .TickInterval = 1}));
     EXPECT_EQ(EnemiesOnField(), std::vector{&hero});
     EXPECT_EQ(health - hero.Hp(), kDamage);
+}
+
+TEST_F(HitRules, ABlackHoleCountsWhomItSwallows) {
+    std::int32_t most = 0;
+    const Subscription listener = AchievementEvents::OnBulletKillCount.Subscribe(
+        [&](std::int32_t kills) { most = std::max(most, kills); });
+    for (const float y : {0.0f, 0.3f, 0.6f, 0.9f}) Dummy({0, y});
+    WaitForHit(
+        ShootWith({.Type = BlackHoleMakerOnFinalHit, .Radius = 1.5f, .Duration = 1, .TickInterval = 1}));
+    Run(3);
+    EXPECT_TRUE(EnemiesOnField().empty());
+    EXPECT_EQ(most, 4);
 }
 
 TEST_F(HitRules, AWaveOfSpikesIsAsCriticalAsItsOwnersSpikes) {
