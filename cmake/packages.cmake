@@ -24,7 +24,19 @@ pkg_check_modules(ZLIB REQUIRED IMPORTED_TARGET zlib)
 pkg_check_modules(CURL REQUIRED IMPORTED_TARGET libcurl)
 # For the tests' own HTTPS server.
 pkg_check_modules(SSL REQUIRED IMPORTED_TARGET libssl)
-find_package(box2d REQUIRED)
+if(CMAKE_SYSTEM_PROCESSOR MATCHES "^(x86_64|AMD64)$")
+    find_package(box2d REQUIRED)
+else()
+    # Other processors fuse a multiplication with the addition that follows it, which gives other last bits, and so does
+    # the distribution's build of this library. Ours is compiled without that, like all else.
+    execute_process(COMMAND ${CMAKE_SOURCE_DIR}/tools/setup/physics COMMAND_ERROR_IS_FATAL ANY)
+    file(GLOB_RECURSE files ${CMAKE_SOURCE_DIR}/build/box2d/src/*.cpp)
+    add_library(box2d STATIC ${files})
+    target_include_directories(box2d SYSTEM PUBLIC ${CMAKE_SOURCE_DIR}/build/box2d/include
+                               PRIVATE ${CMAKE_SOURCE_DIR}/build/box2d/src)
+    target_compile_options(box2d PRIVATE -O2 -w -fno-sanitize=all)
+    add_library(box2d::box2d ALIAS box2d)
+endif()
 
 # Their flags (-D_REENTRANT, -pthread) would keep our folders from sharing one precompiled header.
 foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO GMP ZLIB CURL SSL)
