@@ -135,6 +135,15 @@ void LightCollider2D::RefreshListenerCache() {
     }
 }
 
+bool LightCollider2D::ListensTo(LightContactPhase phase) const {
+    switch (phase) {
+        case LightContactPhase::Enter: return !enterListeners_.empty();
+        case LightContactPhase::Stay: return !stayListeners_.empty();
+        case LightContactPhase::Exit: return !exitListeners_.empty();
+    }
+    return false;
+}
+
 void LightCollider2D::Dispatch(LightContactPhase phase, const LightContactView& contact) {
     const LightCollisionInfo info{this, contact.Other.StaticCast<LightCollider2D>(), contact.Normal,
                                   contact.ContactPoint, contact.Penetration};

@@ -69,6 +69,7 @@ public:
     bool IsActiveAndEnabled() const override { return Component::IsActiveAndEnabled(); }
     std::int32_t Layer() const override;
     bool TryReadPose(LightColliderTransformData& pose) override;
+    bool ListensTo(LightContactPhase phase) const override;
     void Dispatch(LightContactPhase phase, const LightContactView& contact) override;
     void ClearDebugCollisionState() override { debugCollisionCount_ = 0; }
     void MarkDebugCollision() override { ++debugCollisionCount_; }

@@ -35,6 +35,9 @@ public:
     virtual LightColliderSnapshot CreateSnapshot() const = 0;
     virtual bool HasCollisionListeners() const = 0;
 
+    // Whether telling it of such a contact reaches anybody. In a crowd thousands of contacts last from step
+    // to step, and hardly anybody wants to hear that.
+    virtual bool ListensTo(LightContactPhase phase) const = 0;
     virtual void Dispatch(LightContactPhase phase, const LightContactView& contact) = 0;
     virtual void ClearDebugCollisionState() {}
     virtual void MarkDebugCollision() {}

@@ -34,6 +34,15 @@ bool CanPushBodies(const PairTraits& a, const PairTraits& b) {
     return (hasFirst && hasSecond) || (hasFirst && b.isStatic) || (hasSecond && a.isStatic);
 }
 
+// Both lists one behind the other; they only take up `room` when there are two.
+std::span<const std::int32_t> Join(std::span<const std::int32_t> first, std::span<const std::int32_t> second,
+                                   std::vector<std::int32_t>& room) {
+    if (second.empty()) return first;
+    room.assign(first.begin(), first.end());
+    room.insert(room.end(), second.begin(), second.end());
+    return room;
+}
+
 std::int64_t DivideUp(std::int64_t value, std::int64_t by) {
     return (value + by - 1) / by;
 }
@@ -78,27 +87,35 @@ void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const Spa
     const GridLayer &dynamics = grid.Dynamic(), &statics = grid.Static();
     if (dynamics.IsEmpty()) return;
     CountChecks(dynamics, statics.IsEmpty() ? nullptr : &statics);
-    std::span<const std::int32_t> sources = registry.DynamicSnapshotIndices();
-    if (const auto injected = registry.InjectedDynamicSnapshotIndices(); !injected.empty()) {
-        sources_.assign(sources.begin(), sources.end());
-        sources_.insert(sources_.end(), injected.begin(), injected.end());
-        sources = sources_;
-    }
-    FindHits({registry, sources, {&dynamics, &statics}, true, forBodies});
+    const auto moving =
+        Join(registry.DynamicSnapshotIndices(), registry.InjectedDynamicSnapshotIndices(), moving_);
+    const auto standing =
+        Join(registry.StaticSnapshotIndices(), registry.InjectedStaticSnapshotIndices(), static_);
+    const std::int32_t injected = registry.HasInjectedSnapshots() ? registry.InjectedRevision() : -1;
+    const float cellSize = dynamics.CellSize();
+    grids_[kMoving].Assign(registry, moving, {registry.DynamicRevision(), injected, cellSize});
+    grids_[kStatic].Assign(registry, standing, {registry.StaticRevision(), injected, cellSize});
+    FindHits({registry, moving, {&grids_[kMoving], &grids_[kStatic]}, true, forBodies});
     SortHits(hits_[kStatic], registry.ActiveColliderCount());
 }
 
 void CollisionPipeline::FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid) {
-    const GridLayer &dynamics = grid.ComponentDynamic(), &statics = grid.ComponentStatic();
+    const GridLayer& dynamics = grid.ComponentDynamic();
     CountChecks(dynamics, nullptr);
-    FindHits({registry, registry.InjectedDynamicSnapshotIndices(), {&dynamics, &statics}});
+    const float cellSize = dynamics.CellSize();
+    GridsByLayer &moving = grids_[kMoving], &standing = grids_[kStatic];
+    moving.Assign(registry, registry.DynamicSnapshotIndices(), {registry.DynamicRevision(), -1, cellSize});
+    standing.Assign(registry, registry.StaticSnapshotIndices(), {registry.StaticRevision(), -1, cellSize});
+    FindHits({registry, registry.InjectedDynamicSnapshotIndices(), {&moving, &standing}});
     // A pair with a static snapshot belongs to the static half, though its partner moves.
-    FindHits({registry, registry.InjectedStaticSnapshotIndices(), {nullptr, &dynamics}});
+    FindHits({registry, registry.InjectedStaticSnapshotIndices(), {nullptr, &moving}});
     for (Hits& hits : hits_) SortHits(hits, registry.ActiveColliderCount());
 }
 
 void CollisionPipeline::FindHits(const Search& search) {
     if (search.sources.empty()) return;
+    for (GridsByLayer* grids : search.targets)
+        if (grids) grids->PrepareFor(search.registry, search.sources);
     const std::size_t pieceCount = (search.sources.size() + kSourcesPerPiece - 1) / kSourcesPerPiece;
     while (pieces_.size() < pieceCount)
         for (Hits& hits : pieces_.emplace_back().hits) hits.reserve(kSourcesPerPiece);
@@ -144,8 +161,10 @@ void CollisionPipeline::SearchAround(const Search& search, std::int32_t source, 
     const PairTraits& own = traits[static_cast<std::size_t>(source)];
     const std::uint32_t presentLayers = search.registry.ActiveLayerMask();
     piece.near.Clear();
-    search.targets[half]->CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near,
-                                          search.areTargetsToo && half == kMoving ? source + 1 : 0);
+    const std::int32_t first = search.areTargetsToo && half == kMoving ? source + 1 : 0;
+    search.targets[half]->ForEachMet(own, [&](const GridLayer& grid) {
+        grid.CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near, first);
+    });
     const std::span<std::int32_t> near = piece.near.Items();
     const auto end = std::remove_if(near.begin(), near.end(), [&](std::int32_t target) {
         const PairTraits& other = traits[static_cast<std::size_t>(target)];
@@ -239,13 +258,13 @@ void CollisionPipeline::WriteOutputs(const ColliderRegistry& registry, std::uint
 
 void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit,
                                     bool marksDebug) {
-    ColliderSource *first = registry.GetCollider(hit.FirstIndex),
-                   *second = registry.GetCollider(hit.SecondIndex);
+    // Injected snapshots stand behind the colliders, and have none.
+    if (std::max(hit.FirstIndex, hit.SecondIndex) >= registry.ComponentCount()) return;
+    const engine::Ref<ColliderSource>& first = registry.GetColliderRef(hit.FirstIndex);
+    const engine::Ref<ColliderSource>& second = registry.GetColliderRef(hit.SecondIndex);
     if (!first || !second) return;
-    manifolds_.push_back(
-        {LightPhysicsGridUtility::BuildStablePairKey(first->ColliderId(), second->ColliderId()),
-         registry.GetColliderRef(hit.FirstIndex), registry.GetColliderRef(hit.SecondIndex), hit.Normal,
-         hit.ContactPoint, hit.Penetration});
+    manifolds_.push_back({LightPhysicsGridUtility::BuildStablePairKey(first.Id(), second.Id()), first, second,
+                          hit.Normal, hit.ContactPoint, hit.Penetration});
     if (!marksDebug) return;
     first->MarkDebugCollision();
     second->MarkDebugCollision();

@@ -3,7 +3,7 @@
 #include "engine/base/ref.h"
 #include "field/physics2d/world/body_contact.h"
 #include "field/physics2d/world/collider_source.h"
-#include "field/physics2d/world/grid_layer.h"
+#include "field/physics2d/world/grids_by_layer.h"
 #include "field/physics2d/world/physics_math.h"
 
 #include <array>
@@ -12,7 +12,6 @@
 
 namespace game {
 
-class ColliderRegistry;
 class SpatialGridManager;
 
 // A touching pair by index and id, for those who asked about snapshots without colliders.
@@ -77,7 +76,7 @@ public:
 
     // Valid until the next run. Pairs of two moving colliders come first, then those with a static one; both
     // by the smaller, then the larger index. Events, hits and the solver's result depend on this order.
-    const std::vector<LightCollisionManifold>& CurrentManifolds() const { return manifolds_; }
+    std::vector<LightCollisionManifold>& CurrentManifolds() { return manifolds_; }
     const std::vector<LightRawCollisionResult>& CurrentRawResults() const { return rawResults_; }
     std::span<LightBodyCollisionResult> CurrentBodyResults() { return bodyContacts_.Contacts(); }
     const Counters& LastRun() const { return counters_; }
@@ -99,7 +98,7 @@ private:
         const ColliderRegistry& registry;
         std::span<const std::int32_t> sources;
         // By half; null = not asked for.
-        std::array<const GridLayer*, kHalfCount> targets;
+        std::array<GridsByLayer*, kHalfCount> targets;
         // The sources are the moving targets too: such a pair is found from its smaller index.
         bool areTargetsToo = false;
         // Only pairs that push bodies are wanted.
@@ -118,7 +117,9 @@ private:
     void AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit, bool marksDebug);
 
     std::vector<Piece> pieces_;
-    std::vector<std::int32_t> sources_;
+    std::vector<std::int32_t> moving_, static_;
+    // Of the colliders in the last search.
+    std::array<GridsByLayer, kHalfCount> grids_;
     std::array<Hits, kHalfCount> hits_;
     Hits sortedHits_;
     std::vector<std::int32_t> places_;

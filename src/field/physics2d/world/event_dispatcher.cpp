@@ -2,8 +2,6 @@
 
 #include "engine/base/profiler_counter.h"
 
-#include "field/physics2d/world/growth.h"
-
 #include <algorithm>
 
 namespace game {
@@ -24,20 +22,17 @@ void Report(LightContactPhase phase, const LightCollisionManifold& manifold) {
     for (const engine::Ref<ColliderSource>* self : {&manifold.First, &manifold.Second}) {
         // The first one's listeners may have switched off or destroyed the second.
         ColliderSource* collider = self->Get();
-        if (collider && collider->IsActiveAndEnabled())
+        if (collider && collider->ListensTo(phase) && collider->IsActiveAndEnabled())
             collider->Dispatch(phase, manifold.CreateInfoFor(collider));
     }
 }
 
 }  // namespace
 
-void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifolds, std::int32_t frame) {
+void EventDispatcher::Dispatch(std::vector<LightCollisionManifold>& manifolds, std::int32_t frame) {
     if (counts_.frame != frame) counts_ = {.frame = frame};
-    // A copy: a listener may start another pass, which empties the pipeline's list.
-    std::vector<LightCollisionManifold> current;
-    current.swap(spare_);
-    ReserveByDoubling(current, manifolds.size());
-    current = manifolds;
+    std::vector<LightCollisionManifold> current = std::move(spare_);
+    current.swap(manifolds);
     currentKeys_.Clear();
     for (std::size_t at = 0; at < current.size(); ++at) {
         LookAhead(currentKeys_, current, at);

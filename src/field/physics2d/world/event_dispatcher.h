@@ -16,8 +16,9 @@ public:
     };
 
     // Begun and lasting contacts in their order, then the ended ones in theirs. When a listener throws, the
-    // step counts as not told: what began in it is told again by the next one.
-    void Dispatch(const std::vector<LightCollisionManifold>& manifolds, std::int32_t frame);
+    // step counts as not told: what began in it is told again by the next one. Takes the list over, since a
+    // listener may start another pass, and leaves an empty one.
+    void Dispatch(std::vector<LightCollisionManifold>& manifolds, std::int32_t frame);
     // The contacts of a collider that leaves the world end, even if it is back in the same place by the next
     // step, as a pooled object may be. Such contacts are told as ended before all others, and then as begun.
     void NoteLeft(std::int32_t colliderId) { left_.push_back(colliderId); }

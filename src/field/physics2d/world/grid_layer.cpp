@@ -67,6 +67,27 @@ void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<cons
         if (filed.span.CellCount == 0) refused.push_back(filed.index);
         return filed.span.CellCount == 0;
     });
+    File(snapshots);
+}
+
+void GridLayer::BuildFromSpans(std::span<const LightColliderSnapshot> snapshots,
+                               std::span<const std::int32_t> indices, float cellSize) {
+    Clear();
+    cellSize_ = LightPhysicsGridUtility::GetSafeCellSize(cellSize);
+    ReserveByDoubling(filed_, indices.size());
+    for (const std::int32_t index : indices) {
+        const LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(index)];
+        const std::int32_t columns = snapshot.MaxCellX - snapshot.MinCellX + 1,
+                           rows = snapshot.MaxCellY - snapshot.MinCellY + 1;
+        if (columns > 0)
+            filed_.push_back(
+                {{snapshot.MinCellX, snapshot.MaxCellX, snapshot.MinCellY, snapshot.MaxCellY, columns * rows},
+                 index});
+    }
+    File(snapshots);
+}
+
+void GridLayer::File(std::span<const LightColliderSnapshot> snapshots) {
     if (filed_.empty()) return;
     FindArea();
     const std::int64_t height = std::int64_t{maxY_} - minY_ + 1,

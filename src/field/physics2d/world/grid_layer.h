@@ -53,6 +53,9 @@ public:
     // broken or huge are left out and added to `refused`.
     void Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
                float cellSize, std::vector<std::int32_t>& refused);
+    // Files snapshots once more, in the cells that were written to them; those that were refused stay out.
+    void BuildFromSpans(std::span<const LightColliderSnapshot> snapshots,
+                        std::span<const std::int32_t> indices, float cellSize);
 
     // Appends, once each, the colliders whose cells and bounds touch the given bounds, from index `first` up:
     // rows from the lowest up, in a row from the left, in a cell by index. With some `slack`, bounds that end
@@ -61,6 +64,7 @@ public:
                          float slack = 0) const;
 
     bool IsEmpty() const { return entries_.empty(); }
+    float CellSize() const { return cellSize_; }
     std::int32_t EntryCount() const { return static_cast<std::int32_t>(entries_.size()); }
     // The occupied cells, row by row.
     std::span<const Cell> Cells() const { return cells_; }
@@ -87,6 +91,7 @@ private:
         std::uint32_t firstTag;
     };
 
+    void File(std::span<const LightColliderSnapshot> snapshots);
     void FindArea();
     template <class Visit>
     void ForEachRowOfColliders(Visit visit) const;

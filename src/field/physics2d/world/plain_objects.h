@@ -74,6 +74,7 @@ public:
         return snapshot;
     }
     bool HasCollisionListeners() const override { return listener != nullptr; }
+    bool ListensTo(LightContactPhase) const override { return listener != nullptr; }
     void Dispatch(LightContactPhase phase, const LightContactView& contact) override {
         if (listener) listener(phase, contact);
     }
