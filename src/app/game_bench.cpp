@@ -109,8 +109,8 @@ void MeasureLateWave(benchmark::State& state, int scale) {
     state.counters["drawCalls"] = wave.game.World().Module<DrawSystem>().LastCounts().drawCalls;
 }
 
-// All logic of a frame with 500 enemies, 2,000 bullets and 3,000 numbers takes no longer than the peer needs
-// to move as many circles. [peer, slowestByMedian <= 3, drawCalls <= 99]
+// All logic of a frame with 500 enemies, 2,000 bullets and 3,000 numbers takes at most half of the time in
+// which the peer moves as many circles. [0.5 * peer, slowestByMedian <= 3, drawCalls <= 99]
 void BM_GameLateWave(benchmark::State& state) {
     MeasureLateWave(state, 1);
 }
