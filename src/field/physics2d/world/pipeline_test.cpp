@@ -63,20 +63,19 @@ TEST(CollisionPipeline, FindsExactlyThePairsThatTouchInTheirOrder) {
             bullets[i].InstanceId = -1 - static_cast<std::int32_t>(i / 2);
             bullets[i].IsStatic = random.Chance(10);
         }
-        // What a search remembers of the one before must not outlast a change.
-        for (int turn = 0; turn < 3; ++turn) {
-            for (const auto pairs : {Pipeline::Pairs::All, Pipeline::Pairs::InjectedAgainstColliders}) {
+        for (const auto pairs : {Pipeline::Pairs::All, Pipeline::Pairs::InjectedAgainstColliders})
+            // What a search remembers of the one before must not outlast a change.
+            for (int turn = 0; turn < 3; ++turn) {
                 scene.world.SimulateInjectedRawOnly(bullets, pairs);
                 const auto found = PairsOf(scene.world.CurrentRawResults());
                 scene.world.InjectBatchedSnapshots(bullets);
                 EXPECT_EQ(found, AllPairs(scene.world.Registry().ActiveSnapshots(), 40,
                                           pairs == Pipeline::Pairs::InjectedAgainstColliders))
                     << test.Run();
+                PlainCollider& changed = *scene.colliders[static_cast<std::size_t>(random.Range(0, 40))];
+                if (turn == 0) changed.layer = random.Range(0, 3);
+                if (turn == 1) changed.transform.WorldPosition = place();
             }
-            PlainCollider& changed = *scene.colliders[static_cast<std::size_t>(random.Range(0, 40))];
-            if (turn == 0) changed.layer = random.Range(0, 3);
-            if (turn == 1) changed.transform.WorldPosition = place();
-        }
     }
 }
 
