@@ -259,6 +259,7 @@ StorageBoxItem* StorageBoxController::CreateStorageItemFromUnit(GridUnit& unit, 
     binding->RestorePersistentSnapshot(snapshot);
     const std::int32_t entityNumber = copy ? binding->EntityID() : fieldBinding->EntityID();
 
+    snapshot.Health = entity.UnitState()->ReadHealth();
     StorageBoxItem* item = SpawnStorageBoxItem(id, binding, snapshot, true);
     return FinishOrDiscard(item, [&] {
         if (!SurvivorWeaponSlot::IsHeld(&unit.Object())) Turn(*item, unit.GetRotationTimes());
@@ -339,6 +340,10 @@ StorageBoxItem* StorageBoxController::SpawnStorageBoxItem(const std::string& id,
         unitStates_->PrepareStored(snapshot, UnitDefinitionFactory::Create(id), clampHealth);
     SceneObject* object = nullptr;
     try {
+        // The tray doesn't count what a diamond coating adds, so that is noted apart.
+        if (const std::int64_t beyond = snapshot.Health - state->ReadHealth();
+            beyond > 0 && state->GetAttachmentContentId(UnitAttachmentSlot::Coating) == "P_DiamondCoating")
+            state->SetMechanismValue(unit_moves::kHealthBeyondTray, beyond);
         object = &Instantiate(*itemTemplate, Vector3{}, Quaternion::Identity(), &Object());
         auto& item = object->Get<StorageBoxItem>();
         item.BindPreparedState(*unitStates_, state, std::move(binding));

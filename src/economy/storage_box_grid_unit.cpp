@@ -55,6 +55,10 @@ void RestoreResources(EntityWithData& host, const StorageBoxItem& item,
     UnitState& state = *host.UnitState();
     state.RestoreResourceSnapshot(snapshot);
     std::int64_t health = state.ReadHealth();
+    if (const std::int64_t beyond = state.GetPersistentMechanismInteger(unit_moves::kHealthBeyondTray)) {
+        health = std::min(state.ReadMaximumHealth(), health + beyond);
+        state.SetMechanismValue(unit_moves::kHealthBeyondTray, 0);
+    }
     if (item.WasWarpPortalDestroyed())
         health += std::min<std::int64_t>(state.ReadMaximumHealth() - health, item.WarpPortalRepairHp());
     state.SetResources(health, snapshot.Armor, snapshot.Mana,

@@ -23,6 +23,9 @@ class UnitState;
 // Steps that buying, storing, placing and combining have in common. A manager that is absent is skipped.
 namespace unit_moves {
 
+// What a unit in the tray remembers of the health that a diamond coating lets it have on the field.
+inline constexpr const char* kHealthBeyondTray = "Coating.Diamond.HealthBeyondTray";
+
 bool IsShopPhase();
 void PlaySound(AudioKey key);
 

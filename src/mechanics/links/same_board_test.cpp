@@ -25,6 +25,7 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -283,6 +284,24 @@ TEST_F(AnyRow, OfMovesEqualsTheSameBoardSetDownAnew) {
             MakeMove(random);
             if (move % 5 == 0) ExpectTheSameAnew(random);
         }
+    }
+}
+
+TEST_F(AnyRow, OfTripsThroughTheTrayLeavesCoatedUnitsAsTheyWere) {
+    StartOnOpenBoard(*this);
+    Random random(1);
+    int place = 0;
+    for (const auto& coating : CombatContentDefinitionCatalog::AllContentIds()) {
+        if (!CombatContentDefinitionCatalog::IsCoating(coating)) continue;
+        TowerBase& gun = PutTower(*this, "T_Pistol", {place % 3 * 2, place / 3 * 2});
+        ++place;
+        gun.Coatings()->ApplyCoating(gun.gridUnit.Get(), std::string(coating), false);
+    }
+    // Whole, scratched and badly hurt.
+    for (const float share : {1.0f, 0.9f, 0.4f}) {
+        for (const Ref<FieldItem>& unit : Units())
+            unit->SetHp(static_cast<std::int32_t>(share * static_cast<float>(unit->MaxHp())));
+        ExpectTheSameAnew(random);
     }
 }
 
