@@ -202,12 +202,6 @@ const GridTile* TryGetEnhanceDisplayTile(Vector2Int position) {
                                                                                                  : nullptr;
 }
 
-void ReadPositions(const GridUnit& unit, std::vector<Vector2Int>& positions) {
-    positions.clear();
-    if (const GridUnitManager* units = GridUnitManager::TryGetExisting())
-        units->GetMapGridPosList(&unit, positions);
-}
-
 }  // namespace
 
 void MarkController::SetHoveredUnit(GridUnit* unit) {
@@ -262,7 +256,7 @@ std::span<const EItemTag> MarkController::ResolveTowerAffectedTags(const GridUni
 bool MarkController::TryCollectFootprint(const GridUnit& unit, bool isDragged) {
     footprintBuffer.clear();
     if (isDragged) return placeHolder->TryGetCurrentPreviewFootprintGridPositions(footprintBuffer);
-    ReadPositions(unit, footprintBuffer);
+    GridUnitManager::GetMapGridPosList(&unit, footprintBuffer);
     return !footprintBuffer.empty() && std::ranges::all_of(footprintBuffer, TryGetEnhanceDisplayTile);
 }
 
@@ -306,7 +300,7 @@ int MarkController::GetEnhanceActivePositionPriority(Vector2Int candidate,
 
 // Of the cells on which a neighbour touches the footprint only one is lit.
 bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) {
-    ReadPositions(target, targetPositions);
+    GridUnitManager::GetMapGridPosList(&target, targetPositions);
     std::optional<Vector2Int> best;
     for (const Vector2Int candidate : adjacentPositions) {
         const GridTile* tile = TryGetEnhanceDisplayTile(candidate);
