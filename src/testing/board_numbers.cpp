@@ -9,6 +9,7 @@
 #include "engine/base/format.h"
 #include "engine/registry/values.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/bullets/projectile_hit_rule.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -19,7 +20,9 @@
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
+#include "mechanics/links/linked_combat_session.h"
 #include "mechanics/links/linked_projectile_registry.h"
+#include "mechanics/towers/guard_phantom_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_grid.h"
@@ -104,6 +107,33 @@ void ReadLinks(FieldItem& unit, UnitNumbers& numbers) {
                 Format("{0}", LinkManager::GetTagEffectState(tower, effect));
 }
 
+// How far the unit is toward what its genes give for time, kills and mana.
+void ReadProgress(const FieldItem& unit, UnitNumbers& numbers) {
+    const CombatHostServices& services = *unit.Services();
+    const LinkedCombatRegistry& linked = services.LinkedCombat()->Registry;
+    Parts counters, charges, phantoms;
+    if (const auto target = linked.FindTarget(&unit.Object()))
+        for (const LinkedCombatContribution& one : target->Contributions) {
+            const auto source = linked.FindLiveSource(one.sourceId);
+            const auto* gene = source ? source->OwnerObject->TryGet<FieldItem>() : nullptr;
+            counters.Add(Format("{0}: {1:0.##} s, {2} kills", gene ? NameOf(*gene) : "none", one.elapsed,
+                                one.counter));
+        }
+    std::vector<ProjectileHitRuleSpec> rules;
+    ProjectileHitRuleWriter writer(rules);
+    services.ManaRuntime()->ManaGenes()->AppendManaGeneProjectileRules(unit.CombatEntity(), writer);
+    for (const ProjectileHitRuleSpec& rule : rules)
+        charges.Add(Format("rule {0}", static_cast<int>(rule.Type)));
+    GuardPhantomRegistry::Spawners spawners;
+    services.GuardPhantoms()->AppendServices(unit.Object().TryGet<TowerBase>(), spawners);
+    for (const auto& spawner : spawners)
+        phantoms.Add(Format("every {0:0.##} s for {1:0.##} s", spawner->SpawnInterval(),
+                            spawner->CurrentPhantomDuration()));
+    numbers["counters"] = counters.Text();
+    numbers["charged orbs"] = charges.Text();
+    numbers["phantoms"] = phantoms.Text();
+}
+
 void ReadGathered(const FieldItem& unit, UnitNumbers& numbers) {
     const SceneObject* object = &unit.Object();
     const CombatHostServices& services = *unit.Services();
@@ -138,6 +168,7 @@ UnitNumbers ReadNumbers(FieldItem& unit) {
     ReadLinks(unit, numbers);
     ReadShots(unit, numbers);
     ReadGathered(unit, numbers);
+    ReadProgress(unit, numbers);
     return numbers;
 }
 
