@@ -9,6 +9,7 @@
 #include "engine/base/format.h"
 #include "engine/registry/values.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/projectile_hit_rule.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -74,6 +75,23 @@ std::string DescribeShotRule(const LinkedProjectileContribution& rule) {
                   rule.AreaBonusPercent);
 }
 
+// What the next shot would do, whoever adds to it: genes, crowns, charged orbs, skills ….
+void ReadNextShot(TowerBase& tower, UnitNumbers& numbers) {
+    if (!tower.attackSolver || tower.IsBasement()) return;
+    BulletInfo info = tower.GetBulletInfo();
+    BulletRuntimeSpawnCapture shot;
+    BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, &tower, nullptr, nullptr, false, shot);
+    Parts parts;
+    for (const ProjectileHitRuleSpec& rule : shot.HitRules)
+        parts.Add(Format("rule {0}: {1:0.###} {2:0.###} {3:0.###} {4}", static_cast<int>(rule.Type),
+                         rule.Radius, rule.Chance, rule.Percent, rule.Damage) +
+                  Format(" {0} {1} {2:0.###}", rule.Stacks, rule.Count, rule.Duration));
+    for (const GameplayEffectSpec& effect : shot.HitEffectSpecs.Specs())
+        parts.Add(Format("effect {0}: {1} {2:0.###} {3:0.###}", effect.effectRuntimeId.value,
+                         effect.stackDelta, effect.duration, effect.magnitude));
+    numbers["next shot"] = parts.Text();
+}
+
 void ReadShots(const FieldItem& unit, UnitNumbers& numbers) {
     SceneObject* object = &unit.Object();
     Parts rules;
@@ -111,7 +129,7 @@ void ReadLinks(FieldItem& unit, UnitNumbers& numbers) {
 void ReadProgress(const FieldItem& unit, UnitNumbers& numbers) {
     const CombatHostServices& services = *unit.Services();
     const LinkedCombatRegistry& linked = services.LinkedCombat()->Registry;
-    Parts counters, charges, phantoms;
+    Parts counters, phantoms;
     if (const auto target = linked.FindTarget(&unit.Object()))
         for (const LinkedCombatContribution& one : target->Contributions) {
             const auto source = linked.FindLiveSource(one.sourceId);
@@ -119,18 +137,12 @@ void ReadProgress(const FieldItem& unit, UnitNumbers& numbers) {
             counters.Add(Format("{0}: {1:0.##} s, {2} kills", gene ? NameOf(*gene) : "none", one.elapsed,
                                 one.counter));
         }
-    std::vector<ProjectileHitRuleSpec> rules;
-    ProjectileHitRuleWriter writer(rules);
-    services.ManaRuntime()->ManaGenes()->AppendManaGeneProjectileRules(unit.CombatEntity(), writer);
-    for (const ProjectileHitRuleSpec& rule : rules)
-        charges.Add(Format("rule {0}", static_cast<int>(rule.Type)));
     GuardPhantomRegistry::Spawners spawners;
     services.GuardPhantoms()->AppendServices(unit.Object().TryGet<TowerBase>(), spawners);
     for (const auto& spawner : spawners)
         phantoms.Add(Format("every {0:0.##} s for {1:0.##} s", spawner->SpawnInterval(),
                             spawner->CurrentPhantomDuration()));
     numbers["counters"] = counters.Text();
-    numbers["charged orbs"] = charges.Text();
     numbers["phantoms"] = phantoms.Text();
 }
 
@@ -167,6 +179,7 @@ UnitNumbers ReadNumbers(FieldItem& unit) {
         numbers["spikes"] = Format("{0} of {1}", stacks, damage);
     ReadLinks(unit, numbers);
     ReadShots(unit, numbers);
+    if (auto* tower = unit.Object().TryGet<TowerBase>()) ReadNextShot(*tower, numbers);
     ReadGathered(unit, numbers);
     ReadProgress(unit, numbers);
     return numbers;
