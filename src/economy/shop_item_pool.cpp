@@ -10,6 +10,7 @@
 #include "economy/shop_controller.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/holds.h"
 #include "engine/base/random.h"
 #include "engine/content/instantiate.h"
@@ -19,8 +20,6 @@
 #include "run/waves/endless_level_manager.h"
 #include "save/save_manager.h"
 #include "skills/catalogue/global_bonus_skills.h"
-
-#include <cmath>
 
 namespace game {
 
@@ -58,7 +57,7 @@ std::vector<std::string> ToList(const IdSet& ids) {
 
 // Grows by `factor` with each doubling of the count.
 float WeightByCount(std::int32_t count, float base, float factor, float most) {
-    const double weight = static_cast<double>(base) + static_cast<double>(factor) * std::log2(count + 1.0);
+    const double weight = static_cast<double>(base) + static_cast<double>(factor) * exact::Log2(count + 1.0);
     return std::min(static_cast<float>(weight), most);
 }
 
@@ -269,8 +268,7 @@ float ShopItemPool::GetRawWeight(const std::string& id) const {
     const float byRecipes =
         WeightByCount(combinations ? combinations->GetCanCombineCountWithPlayerTaken(id) : 0,
                       baseCombinationWeight, combinationWeightscalingFactor, maxCombinationWeight);
-    return std::pow(sameItemWeightFactor, static_cast<float>(CountOnOffer(id))) *
-           Lerp(byTags, byRecipes, tagFactor);
+    return exact::Pow(sameItemWeightFactor, CountOnOffer(id)) * Lerp(byTags, byRecipes, tagFactor);
 }
 
 std::vector<float> ShopItemPool::GetOfferWeights(const IdSet& candidates) const {

@@ -6,6 +6,7 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/unit_moves.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/bodies/body.h"
 #include "engine/bodies/collider.h"
@@ -14,8 +15,6 @@
 #include "field/entities/unit_damage_mask_utility.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "presentation/effects/particle_manager.h"
-
-#include <cmath>
 
 namespace game {
 
@@ -160,7 +159,7 @@ void StorageBoxItem::RestoreWarpPortalDestroyedState(bool destroyed, std::int32_
 
 void StorageBoxItem::ApplyPopForce(Vector2 centerDirection, float range, float leastTorque,
                                    float mostTorque) {
-    const float center = std::atan2(centerDirection.y, centerDirection.x) * kRadiansToDegrees;
+    const float center = exact::Atan2(centerDirection.y, centerDirection.x) * kRadiansToDegrees;
     ApplyPopForceByAngleRange(center - range / 2, range, leastTorque, mostTorque);
 }
 
@@ -170,7 +169,7 @@ void StorageBoxItem::ApplyPopForceByAngleRange(float fromAngle, float range, flo
     Random& random = Random::Shared();
     const float force = random.Range(minForce, maxForce);
     const float radians = (fromAngle + random.Range(0.0f, range)) * kDegreesToRadians;
-    const Vector2 direction{std::cos(radians), std::sin(radians)};
+    const Vector2 direction{exact::Cos(radians), exact::Sin(radians)};
     body_->AddImpulse(direction * force);
     const float torque = random.Range(leastTorque, mostTorque);
     body_->AddTorqueImpulse(direction.x > 0 ? -torque : torque);

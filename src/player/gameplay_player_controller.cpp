@@ -1,5 +1,6 @@
 #include "player/gameplay_player_controller.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
@@ -246,7 +247,7 @@ void GameplayPlayerController::OnLateUpdate() {
     if (!smoothedVisualPosition_ || Distance(*smoothedVisualPosition_, position) >= visualSnapDistance)
         smoothedVisualPosition_ = position;
     *smoothedVisualPosition_ += (position - *smoothedVisualPosition_) *
-                                Clamp01(1 - std::exp(-visualSmoothSharpness * Clock().Delta()));
+                                Clamp01(1 - exact::Exp(-visualSmoothSharpness * Clock().Delta()));
     ApplyVisualOffset(Transform().VectorToLocal(*smoothedVisualPosition_ - Transform().Position().XY()).XY());
 }
 

@@ -2,6 +2,7 @@
 
 #include "combat/statuses/host_damage_commit.h"
 #include "engine/animation/animator.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/scratch_list.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
@@ -22,8 +23,7 @@ constexpr float kNoDirection = 0.0001f;
 }  // namespace
 
 Quaternion WeaponSway(float amplitudeDegrees, float frequency, double time) {
-    return Quaternion::FromZ(amplitudeDegrees *
-                             static_cast<float>(std::sin(2 * std::numbers::pi * frequency * time)));
+    return Quaternion::FromZ(amplitudeDegrees * exact::Sin(2 * std::numbers::pi * frequency * time));
 }
 
 void SwingWatch::Begin(Animator& animator, std::string_view state, float damageTimePercent) {

@@ -1,5 +1,6 @@
 #include "player/orb_weapon.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/base/scratch_list.h"
@@ -32,7 +33,7 @@ constexpr float kPhantomHoverAmplitude = 0.08f, kPhantomHoverFrequency = 1.5f;
 constexpr float kPhantomRetrySeconds = 0.1f;
 
 float Bob(float amplitude, double turns) {
-    return amplitude * static_cast<float>(std::sin(turns * 2 * std::numbers::pi));
+    return amplitude * exact::Sin(turns * 2 * std::numbers::pi);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "camp/camp_food_run_effect_controller.h"
 #include "catalog/black_board/game_black_board.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
@@ -112,7 +113,7 @@ private:
 
     void TurnToward(Vector2 point) {
         const Vector2 direction = point - pivot->Position().XY();
-        const float degrees = std::atan2(direction.y, direction.x) * kRadiansToDegrees;
+        const float degrees = exact::Atan2(direction.y, direction.x) * kRadiansToDegrees;
         pivot->SetRotation(SlerpUnclamped(pivot->Rotation(), Quaternion::FromZ(degrees),
                                           Clamp01(rotationSpeed * Clock().Delta())));
         if (const bool facesRight = std::abs(degrees) < 90;

@@ -1,5 +1,6 @@
 #include "player/projector_phantom_controller.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
@@ -105,7 +106,7 @@ void ProjectorPhantomController::OnUpdate() {
 
 Vector2 ProjectorPhantomController::ResolveCurrentAnchorPosition() const {
     const auto phase = static_cast<float>(std::fmod(Clock().Time() * HoverFrequency, 1.0));
-    return anchorPosition_ + Vector2{0, std::sin(phaseOffset_ + phase * kFullTurn) * HoverAmplitude};
+    return anchorPosition_ + Vector2{0, exact::Sin(phaseOffset_ + phase * kFullTurn) * HoverAmplitude};
 }
 
 void ProjectorPhantomController::RefreshVisualState() {

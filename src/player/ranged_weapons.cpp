@@ -1,5 +1,6 @@
 #include "player/ranged_weapons.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
@@ -93,7 +94,7 @@ void DefaultWeapon::OnUpdate() {
 
     const Vector3 direction =
         (currentTarget_->Transform().Position() - ResolveStableAimOrigin()).Normalized();
-    const float degrees = std::atan2(direction.y, direction.x) * kRadiansToDegrees;
+    const float degrees = exact::Atan2(direction.y, direction.x) * kRadiansToDegrees;
     TurnPivotToward(degrees, std::abs(degrees) < 90);
     if (!CanAttack()) return;
     Attack(direction);

@@ -1,4 +1,5 @@
 #include "engine/animation/animator.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/registry/may_stay_empty.h"
@@ -136,7 +137,7 @@ private:
 
     bool MeetsBox(LightCollider2D& collider, Vector2 direction) const {
         return LightCollisionUtility::OverlapBox(Origin() + direction * attackBoxForwardOffset, attackBoxSize,
-                                                 std::atan2(direction.y, direction.x) * kRadiansToDegrees,
+                                                 exact::Atan2(direction.y, direction.x) * kRadiansToDegrees,
                                                  &collider);
     }
 

@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/weapon_data.h"
 #include "core/logging/game_log.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
@@ -186,7 +187,7 @@ void TowerWeapon::FaceTarget() {
         if (const Vector3 local = Transform().LocalPosition(); Transform().Parent())
             Transform().SetLocalPosition({local.x, local.y, orbitLocalZ_});
     }
-    const float degrees = std::atan2(direction.y, direction.x) * kRadiansToDegrees;
+    const float degrees = exact::Atan2(direction.y, direction.x) * kRadiansToDegrees;
     TurnPivotToward(degrees, std::abs(degrees) < 90);
 }
 

@@ -10,6 +10,7 @@
 #include "combat/unit_state/schema/combat_attribute_schema.h"
 #include "combat/unit_state/service/unit_state_service.h"
 #include "core/events/events_manager.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/base/text.h"
@@ -466,7 +467,7 @@ void WeaponBase::TurnPivotToward(float degrees, bool facesRight) {
 
 void WeaponBase::TurnPivotToward(Vector3 aim) {
     if (aim.SquaredLength() > kNoDirection)
-        TurnPivotToward(std::atan2(aim.y, aim.x) * kRadiansToDegrees, ShouldFaceRightWithDeadZone(aim));
+        TurnPivotToward(exact::Atan2(aim.y, aim.x) * kRadiansToDegrees, ShouldFaceRightWithDeadZone(aim));
 }
 
 }  // namespace game

@@ -4,6 +4,7 @@
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
 #include "economy/combination_manager.h"
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 #include "save/save_manager.h"
 #include "skills/skill_data_manager.h"
@@ -204,7 +205,7 @@ float Context::EstimateRecipeDrivenTagDemandScore(const GeneDataSO& gene) {
     const RecipeDrivenAffinityCacheEntry& leads = GetRecipeDrivenAffinityCacheEntry(gene.ID);
     float sum = 0;
     const auto add = [&](float affinity, float perLog, float least, float most, float wanted) {
-        if (wanted > kNoScore) sum += std::min(perLog * std::log(affinity + 1) + least, most) * wanted;
+        if (wanted > kNoScore) sum += std::min(perLog * exact::Log(affinity + 1) + least, most) * wanted;
     };
     for (const auto& [tag, affinity] : GetSortedAffinityPairs(leads.TagAffinities))
         add(affinity, 0.24f, 0.18f, 0.85f, Profile.TagDemand[tag]);

@@ -1,6 +1,7 @@
 #include "recommendation/scoring_rules.h"
 
 #include "catalog/records/gene_data.h"
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 
 namespace game {
@@ -121,7 +122,7 @@ float ScoreCandidateAgainstArchetypeTag(const Profile& profile, const std::vecto
 float ScoreRecipeAffinityAgainstArchetypeTag(const Profile& profile, const ScoreMap<EItemTag>& affinities,
                                              EItemTag target) {
     if (affinities[target] <= kNoScore) return 0;
-    return std::min(0.58f * std::log(affinities[target] + 1) + 0.32f, 1.25f) *
+    return std::min(0.58f * exact::Log(affinities[target] + 1) + 0.32f, 1.25f) *
            profile.GetTagCommitmentScore(target);
 }
 

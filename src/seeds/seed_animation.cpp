@@ -1,5 +1,6 @@
 #include "seeds/seed_animation.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/tween/ease.h"
@@ -102,7 +103,7 @@ Animation Animation::CreateDisappearAnimation(double now, Vector2 scale) {
 Vector2 Animation::ResolveRandomLaunchTarget(Vector2 origin, float farthest) {
     const float angle = Random::Shared().Range(0.0f, 360.0f) * kDegreesToRadians;
     return origin +
-           Vector2{std::cos(angle), std::sin(angle)} * Random::Shared().Range(0.6f * farthest, farthest);
+           Vector2{exact::Cos(angle), exact::Sin(angle)} * Random::Shared().Range(0.6f * farthest, farthest);
 }
 
 Vector2 Animation::ResolvePunchScale(float progress) {

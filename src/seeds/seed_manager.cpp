@@ -1,6 +1,7 @@
 #include "seeds/seed_manager.h"
 
 #include "catalog/damage/damage_int_math.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
 #include "engine/registry/may_stay_empty.h"
@@ -300,7 +301,8 @@ void SeedManager::SpawnSplitFruits(Vector3 position, std::int32_t damage, const 
         AnnounceFruit(
             SpawnFruit(position.XY(), false,
                        {damage, 0, FirstPositive(baseDamage, damage), 0, fruitDamageBonusPercent}, source,
-                       nullptr, position.XY() + Vector2{std::cos(angle), std::sin(angle)} * kSplitDistance),
+                       nullptr,
+                       position.XY() + Vector2{exact::Cos(angle), exact::Sin(angle)} * kSplitDistance),
             true);
     }
 }

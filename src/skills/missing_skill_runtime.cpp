@@ -2,6 +2,7 @@
 
 #include "catalog/damage/damage_info.h"
 #include "catalog/damage/damage_int_math.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/render/camera.h"
@@ -55,7 +56,7 @@ public:
             motion.Direction.SquaredLength() > 0.0001f ? -motion.Direction.Normalized() : Vector2{-1, 0};
         motion.PrevPosition = motion.Position;
         if (bullet.HasFlag(BulletFlags::RotateToVelocity))
-            bullet.Visual.Rotation = std::atan2(motion.Direction.y, motion.Direction.x) * kRadiansToDegrees;
+            bullet.Visual.Rotation = exact::Atan2(motion.Direction.y, motion.Direction.x) * kRadiansToDegrees;
     }
 
 private:

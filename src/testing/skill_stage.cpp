@@ -2,6 +2,7 @@
 
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
 #include "economy/coin_manager.h"
+#include "engine/base/exact_math.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
@@ -129,7 +130,7 @@ std::vector<Ref<EnemyBase>> SkillStage::Spiral() {
     for (float i = 0; i < 10; ++i) {
         const float angle = 2.7f + 0.55f * static_cast<float>(enemies.size() % 3);
         EnemyBase& enemy =
-            Dummy(Princess().BodyPosition() + Vector2{std::cos(angle), std::sin(angle)} * (1.5f + i / 2));
+            Dummy(Princess().BodyPosition() + Vector2{exact::Cos(angle), exact::Sin(angle)} * (1.5f + i / 2));
         enemy.Rb()->SetBodyType(LightBodyType::Dynamic);
         Boost(enemy, EUnitProperty::MoveSpeed, -enemy.ReadPropertyValue(EUnitProperty::MoveSpeed));
         enemies.emplace_back(enemy);

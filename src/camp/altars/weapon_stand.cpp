@@ -7,6 +7,7 @@
 #include "camp/rescue/in_run_event_persistence.h"
 #include "catalog/records/weapon_data.h"
 #include "economy/currency_manager.h"
+#include "engine/base/exact_math.h"
 #include "engine/input/input.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/render/particle_system.h"
@@ -160,7 +161,7 @@ void WeaponStand::OnUpdate() {
     if (weaponTransform) {
         const float phase =
             static_cast<float>(Clock().Time()) * floatSpeed + Transform().Position().x * waveFrequency;
-        weaponTransform->SetLocalPosition(weaponStartPos_ + Vector3{0, floatHeight * std::sin(phase), 0});
+        weaponTransform->SetLocalPosition(weaponStartPos_ + Vector3{0, floatHeight * exact::Sin(phase), 0});
     }
     if (IsCampInteractionBlocked() || WeaponTokenTrigger::CurrentStand() != this) return;
     const Input& input = Input::Shared();

@@ -3,6 +3,7 @@
 #include "camp/food/camp_food_skill_display.h"
 #include "camp/npcs/in_run_event_npc_visual_catalog.h"
 #include "core/logging/game_log.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
@@ -60,7 +61,7 @@ Routine CampFoodPickup::Throw(Vector3 startOffset) {
         elapsed += Clock().UnscaledDelta();
         const float t = Clamp01(elapsed / ThrowDuration);
         PlaceFood(startOffset + (kRestOffset - startOffset) * t +
-                  Vector3{0, std::sin(t * kPi) * kThrowHeight, 0});
+                  Vector3{0, exact::Sin(t * kPi) * kThrowHeight, 0});
         foodRenderer->Transform().SetLocalRotation(
             Quaternion::FromZ(kThrowStartDegrees + kThrowTurnDegrees * t));
         co_await NextFrame();
@@ -73,7 +74,7 @@ Routine CampFoodPickup::Throw(Vector3 startOffset) {
 
 void CampFoodPickup::OnUpdate() {
     if (!isLying_) return;
-    const auto wave = static_cast<float>(std::sin(kBobRadiansPerSecond * Clock().UnscaledTime() + bobPhase_));
+    const auto wave = exact::Sin(kBobRadiansPerSecond * Clock().UnscaledTime() + bobPhase_);
     PlaceFood(kRestOffset + Vector3{0, BobAmplitude * wave, 0});
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/logging/game_log.h"
 #include "engine/animation/animator.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/format.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
@@ -215,8 +216,7 @@ void ShipExclamationMarkHint::OnUpdate() {
     if (!isVisible_ || floatCycleDuration <= 0) return;
     const double angle =
         2 * std::numbers::pi * Clock().UnscaledTime() / static_cast<double>(floatCycleDuration);
-    Transform().SetLocalPosition(baseLocalPosition_ +
-                                 Vector3{0, floatAmplitude * static_cast<float>(std::sin(angle)), 0});
+    Transform().SetLocalPosition(baseLocalPosition_ + Vector3{0, floatAmplitude * exact::Sin(angle), 0});
 }
 
 void ShipExclamationMarkHint::OnDisable() {

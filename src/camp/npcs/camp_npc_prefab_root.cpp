@@ -1,5 +1,6 @@
 #include "camp/npcs/camp_npc_prefab_root.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
@@ -80,13 +81,12 @@ void CampNpcPrefabRoot::OnUpdate() {
     if (visualRoot.Get() != &Object() && !facingTurnSequence_.IsActive()) {
         const double angle =
             (time + static_cast<double>(phaseOffset_)) * static_cast<double>(std::max(bobSpeed, 0.01f));
-        const float lift =
-            floating ? std::max(bobAmplitude, 0.0f) * (1 + static_cast<float>(std::sin(angle))) : 0;
+        const float lift = floating ? std::max(bobAmplitude, 0.0f) * (1 + exact::Sin(angle)) : 0;
         visualRoot->Transform().SetLocalPosition(visualBasePosition_ + Vector3{0, lift, 0});
     }
     if (!pendingDialogueIndicator || !pendingDialogueIndicator->IsActiveSelf()) return;
-    const auto swing = static_cast<float>(
-        std::sin(2 * std::numbers::pi * time / static_cast<double>(IndicatorFloatCycleDuration)));
+    const auto swing =
+        exact::Sin(2 * std::numbers::pi * time / static_cast<double>(IndicatorFloatCycleDuration));
     pendingDialogueIndicator->Transform().SetLocalPosition(indicatorBasePosition_ +
                                                            Vector3{0, IndicatorFloatAmplitude * swing, 0});
 }

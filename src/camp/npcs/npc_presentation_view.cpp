@@ -2,6 +2,7 @@
 
 #include "camp/rescue/in_run_event_catalog.h"
 #include "core/logging/game_log.h"
+#include "engine/base/exact_math.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
@@ -209,7 +210,7 @@ void NpcPresentationView::SetExclamationVisible(bool isVisible) {
 void NpcPresentationView::OnUpdate() {
     if (facingTurnSequence_.IsActive()) return;
     const double time = Clock().UnscaledTime() + static_cast<double>(phaseOffset_);
-    const auto motion = static_cast<float>(std::sin(time * (traveling_ ? 11 : 2.6)));
+    const auto motion = exact::Sin(time * (traveling_ ? 11 : 2.6));
     const float lift = traveling_        ? std::abs(motion) * 0.22f
                        : entry_.Floating ? motion * 0.13f + 0.12f
                                          : std::abs(motion) * 0.025f;
@@ -221,8 +222,7 @@ void NpcPresentationView::OnUpdate() {
     const float size = Clamp(1 - 0.7f * std::abs(lift), 0.68f, 1.0f);
     shadowRenderer_->Transform().SetLocalScale({size, size, 1});
     SetAlphaOf(*shadowRenderer_, (0.38f + 0.34f * size) * alpha_);
-    exclamationPivot_->SetLocalPosition(
-        {0, kExclamationHeight + 0.08f * static_cast<float>(std::sin(4 * time)), 0});
+    exclamationPivot_->SetLocalPosition({0, kExclamationHeight + 0.08f * exact::Sin(4 * time), 0});
 }
 
 Routine NpcPresentationView::PlayFacingTurn(Vector3 target) {

@@ -1,6 +1,7 @@
 #include "combat/adapters/physics_adapters.h"
 
 #include "combat/session/gameplay_entity_map.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/scope_exit.h"
 #include "engine/time/waits.h"
 #include "field/physics2d/light_body.h"
@@ -30,7 +31,7 @@ bool Holds(const TargetQuery2DRequest& request, Vector2 offset) {
     const float square = Dot(offset, offset), along = Dot(offset, DirectionOf(request));
     if (request.shape == Shape::Sector)
         return square <= request.radius * request.radius &&
-               along >= std::cos(request.angle / 2 * kRadiansInDegree) * std::sqrt(square);
+               along >= exact::Cos(request.angle / 2 * kRadiansInDegree) * std::sqrt(square);
     if (request.shape != Shape::Ray) return true;
     const Vector2 aside = offset - DirectionOf(request) * along;
     return along >= 0 && along <= request.distance &&
@@ -58,7 +59,7 @@ void LightPhysicsTargetQuery2D::Overlap(const TargetQuery2DRequest& request) {
     const Vector2 direction = DirectionOf(request);
     const float length = std::max(0.0f, request.distance);
     queries_.OverlapBox(request.center + direction * (length / 2), {length, RayWidth(request)},
-                        std::atan2(direction.y, direction.x) / kRadiansInDegree, layers, queryResults_);
+                        exact::Atan2(direction.y, direction.x) / kRadiansInDegree, layers, queryResults_);
 }
 
 std::int32_t LightPhysicsTargetQuery2D::Query(const TargetQuery2DRequest& request,

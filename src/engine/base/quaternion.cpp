@@ -1,5 +1,6 @@
 #include "engine/base/quaternion.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 
 #include <algorithm>
@@ -28,10 +29,10 @@ Vector3 Quaternion::EulerAngles() const {
     Vector3 radians;
     if (std::fabs(sinX) > 0.99999f) {
         // Looking straight up or down: z and y turn about the same line, so all of it is given to y.
-        radians = {std::copysign(kPi / 2, sinX), 2 * std::atan2(y, w), 0};
+        radians = {std::copysign(kPi / 2, sinX), 2 * exact::Atan2(y, w), 0};
     } else {
-        radians = {std::asin(sinX), std::atan2(2 * (w * y + x * z), 1 - 2 * (x * x + y * y)),
-                   std::atan2(2 * (w * z + x * y), 1 - 2 * (x * x + z * z))};
+        radians = {exact::Asin(sinX), exact::Atan2(2 * (w * y + x * z), 1 - 2 * (x * x + y * y)),
+                   exact::Atan2(2 * (w * z + x * y), 1 - 2 * (x * x + z * z))};
     }
     const auto degrees = [](float angle) {
         const float turned = Repeat(angle * kRadiansToDegrees, 360);
@@ -43,13 +44,13 @@ Vector3 Quaternion::EulerAngles() const {
 Quaternion Quaternion::AngleAxis(float degrees, Vector3 axis) {
     const Vector3 unit = axis.Normalized();
     const float half = degrees * kDegreesToRadians / 2;
-    const float sine = std::sin(half);
-    return {unit.x * sine, unit.y * sine, unit.z * sine, std::cos(half)};
+    const float sine = exact::Sin(half);
+    return {unit.x * sine, unit.y * sine, unit.z * sine, exact::Cos(half)};
 }
 
 Quaternion Quaternion::FromZ(float degrees) {
     const float half = degrees * kDegreesToRadians / 2;
-    return {0, 0, std::sin(half), std::cos(half)};
+    return {0, 0, exact::Sin(half), exact::Cos(half)};
 }
 
 Quaternion Quaternion::FromEuler(Vector3 degrees) {
@@ -59,7 +60,7 @@ Quaternion Quaternion::FromEuler(Vector3 degrees) {
 
 float Angle(const Quaternion& a, const Quaternion& b) {
     const float dot = std::min(std::fabs(a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w), 1.0f);
-    return dot > 1 - 1e-6f ? 0 : std::acos(dot) * 2 * kRadiansToDegrees;
+    return dot > 1 - 1e-6f ? 0 : exact::Acos(dot) * 2 * kRadiansToDegrees;
 }
 
 Quaternion SlerpUnclamped(const Quaternion& a, const Quaternion& b, float t) {
@@ -68,9 +69,9 @@ Quaternion SlerpUnclamped(const Quaternion& a, const Quaternion& b, float t) {
     dot *= sign;
     float fromA = 1 - t, fromB = t;
     if (dot < 0.9995f) {
-        const float angle = std::acos(dot), sine = std::sin(angle);
-        fromA = std::sin((1 - t) * angle) / sine;
-        fromB = std::sin(t * angle) / sine;
+        const float angle = exact::Acos(dot), sine = exact::Sin(angle);
+        fromA = exact::Sin((1 - t) * angle) / sine;
+        fromB = exact::Sin(t * angle) / sine;
     }
     fromB *= sign;
     return Quaternion{a.x * fromA + b.x * fromB, a.y * fromA + b.y * fromB, a.z * fromA + b.z * fromB,

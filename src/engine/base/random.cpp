@@ -1,5 +1,6 @@
 #include "engine/base/random.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/repeatable.h"
 
 #include <bit>
@@ -84,7 +85,7 @@ Vector2 Random::InsideUnitCircle() {
     // The root makes the outer rings, which hold more room, as likely as their area.
     const double radius = std::sqrt(UnitDouble());
     const double angle = UnitDouble() * kTurn;
-    return {static_cast<float>(radius * std::cos(angle)), static_cast<float>(radius * std::sin(angle))};
+    return {static_cast<float>(radius * exact::Cos(angle)), static_cast<float>(radius * exact::Sin(angle))};
 }
 
 }  // namespace engine

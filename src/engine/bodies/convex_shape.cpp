@@ -1,5 +1,7 @@
 #include "engine/bodies/convex_shape.h"
 
+#include "engine/base/exact_math.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -157,7 +159,7 @@ ShapePlace ShapePlace::Of(const Matrix4& matrix) {
 }
 
 ShapePlace ShapePlace::Turned(float radians, Vector2 origin) {
-    const float c = std::cos(radians), s = std::sin(radians);
+    const float c = exact::Cos(radians), s = exact::Sin(radians);
     return {{c, s}, {-s, c}, origin};
 }
 

@@ -1,5 +1,6 @@
 #include "engine/render/camera.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
@@ -58,7 +59,7 @@ Matrix4 Camera::ProjectionMatrix() const {
         matrix.m[10] = 2 / depthRange;
         matrix.m[14] = -(farPlane + nearPlane) / depthRange;
     } else {
-        const float slope = std::tan(fieldOfView * kPi / 360);
+        const float slope = exact::Tan(fieldOfView * kPi / 360);
         matrix.m[0] = 1 / (slope * Aspect());
         matrix.m[5] = 1 / slope;
         matrix.m[10] = (farPlane + nearPlane) / depthRange;
@@ -71,7 +72,7 @@ Matrix4 Camera::ProjectionMatrix() const {
 
 // Half of what is visible at a distance before the camera.
 Vector2 Camera::HalfView(float distance) const {
-    const float half = isOrthographic ? halfHeight : std::tan(fieldOfView * kPi / 360) * distance;
+    const float half = isOrthographic ? halfHeight : exact::Tan(fieldOfView * kPi / 360) * distance;
     return {half * Aspect(), half};
 }
 

@@ -1,5 +1,6 @@
 #include "engine/render/virtual_camera.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/smoothing.h"
 #include "engine/registry/may_stay_empty.h"
@@ -77,7 +78,7 @@ Vector3 CameraImpulses::Advance(const FrameClock& clock) {
     std::erase_if(impulses_, [&](Impulse& impulse) {
         impulse.elapsed += passed;
         if (impulse.elapsed >= impulse.seconds) return true;
-        sum += impulse.velocity * ((1 - std::cos(impulse.elapsed / impulse.seconds * 2 * kPi)) / 2);
+        sum += impulse.velocity * ((1 - exact::Cos(impulse.elapsed / impulse.seconds * 2 * kPi)) / 2);
         return false;
     });
     return sum;

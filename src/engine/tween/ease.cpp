@@ -1,8 +1,7 @@
 #include "engine/tween/ease.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
-
-#include <cmath>
 
 namespace engine {
 namespace {
@@ -20,14 +19,15 @@ enum class Family { Sine, Quad, Cubic, Quart, Quint, Bounce, Back, Elastic };
 
 float In(Family family, float t, float overshoot) {
     switch (family) {
-        case Family::Sine: return 1 - std::cos(t * kPi / 2);
+        case Family::Sine: return 1 - exact::Cos(t * kPi / 2);
         case Family::Quad: return t * t;
         case Family::Cubic: return t * t * t;
         case Family::Quart: return t * t * t * t;
         case Family::Quint: return t * t * t * t * t;
         case Family::Bounce: return 1 - Bounce(1 - t);
         case Family::Back: return t * t * ((overshoot + 1) * t - overshoot);
-        case Family::Elastic: return -std::pow(2.0f, 10 * t - 10) * std::sin((t * 10 - 10.75f) * 2 * kPi / 3);
+        case Family::Elastic:
+            return -exact::Pow(2.0f, 10 * t - 10) * exact::Sin((t * 10 - 10.75f) * 2 * kPi / 3);
     }
     return t;
 }

@@ -1,13 +1,12 @@
 // The movements that tween.h offers.
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/scene/component.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/tween/tween_run.h"
-
-#include <cmath>
 
 namespace engine {
 namespace {
@@ -94,7 +93,7 @@ Tween About(Transform& transform, double seconds, std::function<T()> get, std::f
 
 // Swings out and back, less each time; with elasticity 0 never beyond the start.
 float Swing(float t, int vibrato, float elasticity) {
-    const float wave = std::sin(t * kPi * static_cast<float>(std::max(vibrato, 1)));
+    const float wave = exact::Sin(t * kPi * static_cast<float>(std::max(vibrato, 1)));
     return (wave < 0 ? wave * elasticity : wave) * (1 - t) * (1 - t);
 }
 
@@ -106,7 +105,7 @@ std::function<Vector3(float)> ShakeOffset(Vector3 strength, int vibrato, float r
     for (int i = 0; i < count; ++i) {
         angle += 180 + Random::Shared().Range(-randomDegrees, randomDegrees);
         const float radians = angle * kDegreesToRadians;
-        directions->push_back({std::cos(radians) * strength.x, std::sin(radians) * strength.y,
+        directions->push_back({exact::Cos(radians) * strength.x, exact::Sin(radians) * strength.y,
                                (i % 2 == 0 ? 1.0f : -1.0f) * strength.z});
     }
     return [=](float t) {

@@ -1,6 +1,7 @@
 #include "field/bullets/bullet_effect_manager.h"
 
 #include "core/pools/object_pool.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
@@ -75,7 +76,7 @@ float DegreesOf(const BulletVisualEffectRequest& request) {
         case BulletEffectRotationMode::CustomZ: return request.Config.CustomRotationZ;
         case BulletEffectRotationMode::RandomZ: return Random::Shared().Range(0.0f, 360.0f);
         case BulletEffectRotationMode::BulletDirection:
-            return IsNearZero(direction) ? 0 : std::atan2(direction.y, direction.x) * kRadiansToDegrees;
+            return IsNearZero(direction) ? 0 : exact::Atan2(direction.y, direction.x) * kRadiansToDegrees;
         case BulletEffectRotationMode::ObjectTemplateRotation: break;
     }
     return 0;

@@ -1,6 +1,7 @@
 #include "field/bullets/bullet_render_backend_batched_mesh.h"
 
 #include "core/hooks/laser_performance_profiler.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/render/camera.h"
 #include "engine/render/renderer.h"
@@ -169,7 +170,7 @@ private:
 
     void PrepareInstance(const BulletRenderStaticData& look, const BulletRenderDynamicData& pose,
                          float opacity, const std::optional<Rect>& view) {
-        const float cosine = std::cos(pose.RotationRadians), sine = std::sin(pose.RotationRadians);
+        const float cosine = exact::Cos(pose.RotationRadians), sine = exact::Sin(pose.RotationRadians);
         const auto toWorld = [&](Vector3 local) {
             const Vector3 scaled = local * pose.RootScale;
             return Vector3{scaled.x * cosine - scaled.y * sine, scaled.x * sine + scaled.y * cosine,

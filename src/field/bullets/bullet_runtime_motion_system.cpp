@@ -1,3 +1,4 @@
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "field/bullets/bullet_world_systems.h"
@@ -60,7 +61,7 @@ void UpdateChaseDirection(BulletMotion& motion, Vector2 toTarget, float deltaTim
         motion.ChaseAngularVelocity = 0;
     }
     const float heading = (currentAngle + step) * kDegreesToRadians;
-    motion.Direction = {std::cos(heading), std::sin(heading)};
+    motion.Direction = {exact::Cos(heading), exact::Sin(heading)};
 }
 
 // Each miss doubles the wait, so that bullets over an empty field search ever more rarely.

@@ -3,6 +3,7 @@
 #include "catalog/damage/damage_info.h"
 #include "core/logging/game_log.h"
 #include "engine/base/cleanup_batch.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
@@ -59,7 +60,7 @@ std::int32_t CurrentFrame() {
 }
 
 float DirectionToDegrees(Vector2 direction) {
-    return std::atan2(direction.y, direction.x) * kRadiansToDegrees;
+    return exact::Atan2(direction.y, direction.x) * kRadiansToDegrees;
 }
 
 void QueryBulletOverlap(LightPhysicsQueries& queries, const BulletRuntime& bullet, Vector2 position,
@@ -413,7 +414,8 @@ bool BulletWorld::OverlapCircle(Vector2 center, float radius, LayerMask layerMas
 
 Vector2 BulletWorld::RotateOffset(Vector2 offset, float degrees) {
     if (IsNearZero(offset) || ApproximatelyZero(degrees)) return offset;
-    const float cosine = std::cos(degrees * kDegreesToRadians), sine = std::sin(degrees * kDegreesToRadians);
+    const float cosine = exact::Cos(degrees * kDegreesToRadians),
+                sine = exact::Sin(degrees * kDegreesToRadians);
     return {offset.x * cosine - offset.y * sine, offset.x * sine + offset.y * cosine};
 }
 

@@ -2,6 +2,7 @@
 
 #include "catalog/damage/damage_int_math.h"
 #include "core/prelude.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 
 #include <algorithm>
@@ -46,8 +47,7 @@ float ProjectileRuleMath::ResolveBalloonAttackMultiplier(float sizeBonusPercent,
                                                          float multiplier) {
     if (sizeStep <= 0 || multiplier <= 0) return 1;
     const double steps = std::floor(static_cast<double>(Positive(sizeBonusPercent)) / sizeStep + 1e-6);
-    return static_cast<float>(
-        std::min<double>(std::pow(multiplier, steps), std::numeric_limits<float>::max()));
+    return std::min(exact::Pow(multiplier, steps), std::numeric_limits<float>::max());
 }
 
 std::int32_t ProjectileRuleMath::ResolveToxicPoolCount(std::int32_t baseCount, std::int32_t poisonStacks,

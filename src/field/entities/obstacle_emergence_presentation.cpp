@@ -1,5 +1,6 @@
 #include "field/entities/obstacle_emergence_presentation.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
@@ -88,8 +89,8 @@ void ObstacleEmergencePresentation::OnLateUpdate() {
     } else if (motion_ == Motion::Burrow) {
         AnimateBurrow();
     } else if (isWorm_) {
-        const float stretch = std::sin(3 * elapsed_ + idlePhase_);
-        const float lean = std::sin(1.5f * elapsed_ + idlePhase_);
+        const float stretch = exact::Sin(3 * elapsed_ + idlePhase_);
+        const float lean = exact::Sin(1.5f * elapsed_ + idlePhase_);
         ApplyPose(1 - 0.025f * stretch, 1 + 0.035f * stretch, 2 * lean);
     }
 }

@@ -1,5 +1,6 @@
 #include "field/entities/procedural_attack_range_signer.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
@@ -49,7 +50,7 @@ std::shared_ptr<Mesh> MakeDisc(std::uint32_t segments, float radius) {
     for (const Ring& ring : kRings)
         for (std::uint32_t segment = 0; segment < segments; ++segment) {
             const float angle = static_cast<float>(segment) / static_cast<float>(segments) * 2 * kPi;
-            const Vector2 onRing = Vector2{std::cos(angle), std::sin(angle)} * ring.radius;
+            const Vector2 onRing = Vector2{exact::Cos(angle), exact::Sin(angle)} * ring.radius;
             positions.emplace_back(onRing * radius);
             uvs.push_back(onRing / 2 + Vector2{0.5f, 0.5f});
             colors.push_back({ring.brightness, ring.brightness, ring.brightness, ring.alpha});
@@ -144,7 +145,7 @@ void ProceduralAttackRangeSigner::OnEnable() {
 void ProceduralAttackRangeSigner::ApplyAlpha(bool force) {
     if (!meshRenderer_) return;
     const auto phase = static_cast<float>(std::fmod(Clock().Time() / std::max(cycleTime, kSmallest), 1.0));
-    const float alpha = Lerp(minAlpha, maxAlpha, (std::sin(phase * 2 * kPi) + 1) / 2);
+    const float alpha = Lerp(minAlpha, maxAlpha, (exact::Sin(phase * 2 * kPi) + 1) / 2);
     if (!force && std::abs(alpha - lastAlpha_) < kVisibleAlphaStep) return;
     lastAlpha_ = alpha;
     static const PropertyId colorProperty = PropertyIdOf("_Color");

@@ -1,5 +1,6 @@
 #include "field/grid/grid_map_intro_effect.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
@@ -9,7 +10,6 @@
 #include "run/loop/transition_manager.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace game {
 
@@ -125,9 +125,9 @@ bool GridMapIntroEffect::Animate(TileVisual& tile, float elapsed) const {
     const float part = Clamp01((elapsed - tile.delay) / tile.duration);
     const bool isDown = part >= kFallShare;
     const float fall = part / kFallShare, bounce = Clamp01((part - kFallShare) / (1 - kFallShare));
-    const float lift =
-        isDown ? (1 - bounce) * std::sin(bounce * kPi) * bounceHeight : (1 - fall * fall * fall) * dropHeight;
-    const float squash = std::sin(std::min(3 * bounce, 1.0f) * kPi) * impactCompression;
+    const float lift = isDown ? (1 - bounce) * exact::Sin(bounce * kPi) * bounceHeight
+                              : (1 - fall * fall * fall) * dropHeight;
+    const float squash = exact::Sin(std::min(3 * bounce, 1.0f) * kPi) * impactCompression;
     tile.visual->SetEnabled(elapsed >= tile.delay);
     tile.visual->SetColor(tile.source->Color());
     tile.visual->Transform().SetLocalPosition({0, lift * tile.heightScale});

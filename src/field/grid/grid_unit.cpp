@@ -2,6 +2,7 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "engine/animation/feedback_player.h"
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
@@ -218,7 +219,7 @@ void GridUnit::OnCellsRotate() {
     if (!renderer_ || !renderer_->Sprite()) return;
     const Vector2 size = renderer_->Sprite()->Size();
     const float angle = Transform().Angle() * kDegreesToRadians;
-    const float height = std::abs(size.y * std::cos(angle)) + std::abs(size.x * std::sin(angle));
+    const float height = std::abs(size.y * exact::Cos(angle)) + std::abs(size.x * exact::Sin(angle));
     Material& material = renderer_->OwnMaterial();
     material.SetFloat(kMaskMaxHeight, height * 0.5f / 1.125f + 0.1f);
     if (IsPlainUnit()) material.SetFloat(kShaftOffsetMultiplier, ShaftOffsetFor(*cellsGroup_) + 0.5f);

@@ -2,12 +2,11 @@
 
 #include "economy/shop_item.h"
 #include "economy/storage_box_item.h"
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "run/waves/spawn_manager.h"
-
-#include <cmath>
 
 namespace game {
 
@@ -28,7 +27,7 @@ void ForEachTileUnder(const GridUnit* unit, Use use) {
 
 int ClockwiseTurnsToFace(Vector2 up) {
     if (up.SquaredLength() < 1e-30f) return 0;
-    const float angle = std::acos(Clamp(up.y / up.Length(), -1.0f, 1.0f)) * kRadiansToDegrees;
+    const float angle = exact::Acos(Clamp(up.y / up.Length(), -1.0f, 1.0f)) * kRadiansToDegrees;
     return (RoundToInt((up.x < 0 ? -angle : angle) / 90) + 4) % 4;
 }
 

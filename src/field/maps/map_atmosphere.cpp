@@ -1,5 +1,6 @@
 #include "field/maps/map_atmosphere.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/smoothing.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
@@ -183,7 +184,7 @@ void CrystalGlowSource::Refresh(Material* haloMaterial, float time) {
     const float phase = 0.73f * center.x + 1.21f * center.y;
     const float flicker = 2 * (PerlinNoise(2.8f * glowBreathingSpeed * time, phase + 100) - 0.5f);
     lightPulse_ =
-        1 + glowBreathing * (flicker * 0.55f + 0.65f * std::sin(1.8f * glowBreathingSpeed * time + phase));
+        1 + glowBreathing * (flicker * 0.55f + 0.65f * exact::Sin(1.8f * glowBreathingSpeed * time + phase));
     halo->SetBounds(center, Vector2::One() * (2 * glowRadius));
     properties.SetColor(PropertyIdOf("_Tint"), glowColor);
     properties.SetFloat(PropertyIdOf("_Opacity"), glowIntensity);
@@ -227,11 +228,13 @@ Vector3 MapAtmosphere::SampleWind(float time) const {
     const float envelope = SmoothStep(into / ramp) * SmoothStep((gust - into) / ramp);
 
     const float most = Clamp(windMaxAngle, 0.0f, 30.0f);
-    const float tilt = std::atan2(main.y, std::abs(main.x)) * kRadiansToDegrees;
-    const float angle = Clamp(tilt + 0.65f * most * std::sin(2.4f * number), -most, most) * kDegreesToRadians;
+    const float tilt = exact::Atan2(main.y, std::abs(main.x)) * kRadiansToDegrees;
+    const float angle =
+        Clamp(tilt + 0.65f * most * exact::Sin(2.4f * number), -most, most) * kDegreesToRadians;
     const float side = (main.x >= 0) == (ToInt32(number) % 2 == 0) ? 1 : -1;
-    const float flutter = 0.96f + 0.08f * std::sin(0.85f * time) + 0.06f * std::sin(1.73f * time + number);
-    return {side * std::cos(angle), std::sin(angle), Clamp01(flutter) * envelope};
+    const float flutter =
+        0.96f + 0.08f * exact::Sin(0.85f * time) + 0.06f * exact::Sin(1.73f * time + number);
+    return {side * exact::Cos(angle), exact::Sin(angle), Clamp01(flutter) * envelope};
 }
 
 float MapAtmosphere::CalculateMovementMultiplier(Vector2 movement, Vector3 wind, float influence) {

@@ -1,5 +1,6 @@
 #include "field/maps/procedural_snow_weather.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
@@ -9,7 +10,6 @@
 #include "field/maps/weather_batch.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace game {
 
@@ -138,10 +138,10 @@ void Weather::OnLateUpdate() {
 }
 
 void Weather::MoveFlakes(const Rect& area, float seconds, float visibility) {
-    const float wind = windSpeed + 0.15f * std::sin(0.37f * elapsed);
+    const float wind = windSpeed + 0.15f * exact::Sin(0.37f * elapsed);
     std::size_t index = 0;
     for (Flake& flake : flakes) {
-        const Vector2 velocity{wind + 0.16f * std::sin(1.3f * elapsed + flake.phase), -flake.speed};
+        const Vector2 velocity{wind + 0.16f * exact::Sin(1.3f * elapsed + flake.phase), -flake.speed};
         flake.position = Carry(flake.position + velocity * seconds, snowfall, area);
         snow->Quad(index++, flake.position, Vector2::One() * flake.size, 0,
                    {1, 1, 1, visibility * snowOpacity * flake.alpha});
@@ -154,12 +154,12 @@ void Weather::MoveMists(const Rect& area, float seconds, float visibility) {
     std::size_t index = 0;
     for (Mist& mist : mists) {
         mist.uv.x = Repeat(mist.uv.x + seconds * fogSpeed * mist.speed / area.width, 1);
-        const Vector2 bob{0, 0.3f * std::sin(0.12f * elapsed + mist.phase)};
+        const Vector2 bob{0, 0.3f * exact::Sin(0.12f * elapsed + mist.phase)};
         // It fades out before it leaves on one side and comes back on the other.
         const float inside = SmoothStep(std::min(mist.uv.x, 1 - mist.uv.x) / 0.13f);
-        const float breath = 0.85f + 0.15f * std::sin(0.23f * elapsed + mist.phase);
+        const float breath = 0.85f + 0.15f * exact::Sin(0.23f * elapsed + mist.phase);
         fog->Quad(index++, area.Min() + area.Size() * mist.uv + bob, {mist.width, mist.width * mist.aspect},
-                  0.12f * std::sin(mist.phase), {1, 1, 1, visibility * inside * fogOpacity * breath});
+                  0.12f * exact::Sin(mist.phase), {1, 1, 1, visibility * inside * fogOpacity * breath});
     }
     fog->Upload();
 }

@@ -1,11 +1,10 @@
 #include "core/prelude.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
-
-#include <cmath>
 
 namespace game {
 namespace {
@@ -43,7 +42,7 @@ public:
 private:
     bool IsInClearing(Vector2 at) const {
         constexpr float kSquareness = 4;
-        return std::pow(at.x / clearing.x, kSquareness) + std::pow(at.y / clearing.y, kSquareness) < 1;
+        return exact::Pow(at.x / clearing.x, kSquareness) + exact::Pow(at.y / clearing.y, kSquareness) < 1;
     }
 
     void AddPiece(Vector2 at, int row, Random& random) {

@@ -1,5 +1,6 @@
 #include "field/maps/weather_batch.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/render/camera.h"
 #include "engine/render/mesh_renderer.h"
 #include "engine/scene/world.h"
@@ -72,7 +73,7 @@ MeshRenderer& WeatherBatch::Renderer() const {
 }
 
 void WeatherBatch::Quad(std::size_t index, Vector2 center, Vector2 size, float angle, const Color& color) {
-    const Vector2 right{std::cos(angle), std::sin(angle)}, up{-right.y, right.x};
+    const Vector2 right{exact::Cos(angle), exact::Sin(angle)}, up{-right.y, right.x};
     for (std::size_t corner = 0; corner < 4; ++corner) {
         const Vector2 reach = (kCorners[corner] - Vector2{0.5f, 0.5f}) * size;
         vertices_.at(index * 4 + corner) = center + right * reach.x + up * reach.y;

@@ -3,6 +3,7 @@
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "core/language/localization_kit.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/ordered_set.h"
 #include "engine/base/random.h"
 #include "engine/base/scratch_list.h"
@@ -126,7 +127,7 @@ void BiomeObstacleBehaviour::BendProjectiles(float deltaTime) const {
         if (bent.SquaredLength() < 0.0001f) continue;
         bullet->Motion.Direction = bent.Normalized();
         if (bullet->HasFlag(BulletFlags::RotateToVelocity))
-            bullet->Visual.Rotation = std::atan2(bent.y, bent.x) * kRadiansToDegrees;
+            bullet->Visual.Rotation = exact::Atan2(bent.y, bent.x) * kRadiansToDegrees;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
@@ -20,8 +21,6 @@
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
-
-#include <cmath>
 
 namespace game {
 namespace {
@@ -221,7 +220,7 @@ void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<Obstac
         const Vector2 way =
             (binding->Obstacle()->Transform().Position() - waves->Transform().Position()).XY();
         if (way.SquaredLength() <= 0.0001f) continue;
-        angles.push_back(Repeat(std::atan2(way.y, way.x) * kRadiansToDegrees, 360));
+        angles.push_back(Repeat(exact::Atan2(way.y, way.x) * kRadiansToDegrees, 360));
         bias = std::max(bias, Clamp01(binding->Configuration().utopiaBiasPercent * 0.01f));
     }
     if (bias <= 0) return;

@@ -3,6 +3,7 @@
 #include "combat/content/genes/gene_runtime_configurations.h"
 #include "combat/statuses/toxic_acid_pool_registry.h"
 #include "core/pools/object_pool.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
@@ -177,7 +178,7 @@ private:
         for (const Node& node : nodes_) center += node.Position / static_cast<float>(count);
         std::ranges::sort(nodes_, {}, [&](const Node& node) {
             const Vector2 offset = node.Position - center;
-            return std::tuple(std::atan2(offset.y, offset.x), offset.Length(), node.Id);
+            return std::tuple(exact::Atan2(offset.y, offset.x), offset.Length(), node.Id);
         });
         for (std::size_t index = 0; index < count; ++index)
             Emit(nodes_[index], nodes_[(index + 1) % count], damage);

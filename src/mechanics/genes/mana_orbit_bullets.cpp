@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <cmath>
 
 #include "catalog/damage/damage_int_math.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scope_exit.h"
 #include "field/bullets/bullet_runtime.h"
@@ -37,11 +37,11 @@ private:
 };
 
 Vector2 Outward(float angle) {
-    return {std::cos(angle), std::sin(angle)};
+    return {exact::Cos(angle), exact::Sin(angle)};
 }
 
 Vector2 Tangent(float angle, float sign) {
-    return {-sign * std::sin(angle), sign * std::cos(angle)};
+    return {-sign * exact::Sin(angle), sign * exact::Cos(angle)};
 }
 
 bool IsOrbitLive(const Binding& binding) {
@@ -142,7 +142,7 @@ void Binding::FireOrbitBullets() {
         for (std::int32_t track = 0; track < tracks; ++track)
             for (std::int32_t i = 0; i < (track == 0 ? onFirstTrack : bulletsPerTrack) && IsOrbitLive(*this);
                  ++i)
-                SpawnOrbitBullet(track, std::atan2(way.y, way.x), origin, center.Get());
+                SpawnOrbitBullet(track, exact::Atan2(way.y, way.x), origin, center.Get());
     }
 }
 

@@ -1,6 +1,7 @@
 #include "mechanics/towers/guard_detached_body.h"
 
 #include "core/logging/game_log.h"
+#include "engine/base/exact_math.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/render/material.h"
@@ -40,16 +41,16 @@ struct WobbleStep {
     float (*ease)(float);
 };
 float InOutSine(float t) {
-    return (1 - std::cos(kPi * t)) / 2;
+    return (1 - exact::Cos(kPi * t)) / 2;
 }
 constexpr WobbleStep kWobbleSteps[] = {{-TumblerOvershootLarge, 0.22f, [](float t) { return t * (2 - t); }},
                                        {TumblerOvershootSmall, 0.14f, InOutSine},
                                        {-2, 0.1f, InOutSine},
-                                       {0, 0.08f, [](float t) { return std::sin(t * kPi / 2); }}};
+                                       {0, 0.08f, [](float t) { return exact::Sin(t * kPi / 2); }}};
 
 float DegreesOf(const engine::Transform& transform) {
     const Vector3 right = transform.Right();
-    return std::atan2(right.y, right.x) * 180 / kPi;
+    return exact::Atan2(right.y, right.x) * 180 / kPi;
 }
 
 void FitDamageMask(SpriteRenderer& renderer) {

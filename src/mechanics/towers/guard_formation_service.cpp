@@ -1,5 +1,6 @@
 #include "mechanics/towers/guard_formation_service.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/smoothing.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/player_controller.h"
@@ -33,7 +34,7 @@ Vector2 OffsetOf(GuardFormationSlot slot) {
     const float share =
         slot.count > 1 ? static_cast<float>(slot.index) / static_cast<float>(slot.count - 1) : 0.5f;
     const float angle = Lerp(FormationArcStartDegrees, FormationArcEndDegrees, share) / 360 * kTurn;
-    return Vector2{std::cos(angle), std::sin(angle)} * GuardFormationService::DefaultFormationRadius;
+    return Vector2{exact::Cos(angle), exact::Sin(angle)} * GuardFormationService::DefaultFormationRadius;
 }
 
 }  // namespace
@@ -249,7 +250,7 @@ GuardFormationService::CombatTarget GuardFormationService::ResolveCombatTargetPo
             return {patrol->position, patrol->speed};
     const auto cycles = static_cast<float>(
         std::fmod(tower_->Clock().Time() * static_cast<double>(DefaultVerticalFloatFrequency), 1.0));
-    const float bob = DefaultVerticalFloatAmplitude * std::sin(floatPhaseOffset_ + cycles * kTurn);
+    const float bob = DefaultVerticalFloatAmplitude * exact::Sin(floatPhaseOffset_ + cycles * kTurn);
     return {player.BodyPosition() + (slot ? OffsetOf(*slot) : Vector2{}) + Vector2{0, bob}, std::nullopt};
 }
 

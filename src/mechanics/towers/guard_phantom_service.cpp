@@ -1,5 +1,6 @@
 #include "mechanics/towers/guard_phantom_service.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
@@ -93,7 +94,7 @@ struct GuardPhantomService::ShadowPhantomInstance {
         const float phase = std::abs(anchor.x * 0.73f + anchor.y * 1.37f);
         const auto cycles = static_cast<float>(
             std::fmod(renderer->Clock().Time() * static_cast<double>(DefaultHoverFrequency), 1.0));
-        CurrentPosition = anchor + Vector2{0, DefaultHoverAmplitude * std::sin(phase + cycles * kTurn)};
+        CurrentPosition = anchor + Vector2{0, DefaultHoverAmplitude * exact::Sin(phase + cycles * kTurn)};
         renderer->Transform().SetPosition(CurrentPosition);
         const float presence = Clamp01(std::min(elapsedLifetime, remainingLifetime) / DefaultFadeDuration);
         renderer->SetColor(PhantomTint.WithAlpha(PhantomTint.a * presence));
@@ -313,7 +314,7 @@ void GuardPhantomService::SpawnPhantom(float lifetime, bool includeGlobalDuratio
     const float radius = offset > 0 ? std::max(offset, 0.35f) : 0.45f;
     for (std::int32_t i = 1; i <= extraCount && IsActive(); ++i) {
         const float angle = static_cast<float>(i) * kGoldenAngle;
-        AddPhantom(first + Vector2{std::cos(angle), std::sin(angle)} * radius, lifetime);
+        AddPhantom(first + Vector2{exact::Cos(angle), exact::Sin(angle)} * radius, lifetime);
     }
 }
 

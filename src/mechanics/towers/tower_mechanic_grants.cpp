@@ -4,6 +4,7 @@
 
 #include "combat/statuses/combat_runtime_utility.h"
 #include "combat/statuses/wound_runtime_service.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/time/frame_clock.h"
 #include "field/entities/gene_base.h"
@@ -73,8 +74,8 @@ std::int32_t Binding::RollCrimsonStormBonusStack(std::int64_t triggers, float ch
     }
     // So many rolls are as good as one draw from their bell curve.
     const double chance = static_cast<double>(chancePercent) / 100;
-    const double length = std::sqrt(-2 * std::log(1 - random.UnitDouble()));
-    const double deviation = length * std::cos(2 * std::numbers::pi * random.UnitDouble());
+    const double length = std::sqrt(-2 * exact::Log(1 - random.UnitDouble()));
+    const double deviation = length * exact::Cos(2 * std::numbers::pi * random.UnitDouble());
     return std::min(rolls, DamageIntMath::RoundToDamageInt(
                                rolls * chance + deviation * std::sqrt(rolls * chance * (1 - chance))));
 }

@@ -1,6 +1,7 @@
 #include "presentation/camera/camera_controller.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
 #include "engine/storage/preferences.h"
@@ -10,7 +11,6 @@
 #include "field/grid/grid_tile.h"
 #include "run/loop/level_manager.h"
 
-#include <cmath>
 #include <limits>
 
 namespace game {
@@ -216,7 +216,7 @@ void CameraController::SyncCombatFollowAnchor(bool immediate) {
     const Vector3 goal{body.x, body.y, from.z};
     const bool glides = !immediate && combatFollowAnchorInitialized_ && smoothCombatFollowAnchor &&
                         combatFollowSmoothSharpness > 0 && (goal - from).Length() < combatFollowSnapDistance;
-    const float share = Clamp01(1 - std::exp(-combatFollowSmoothSharpness * Clock().Delta()));
+    const float share = Clamp01(1 - exact::Exp(-combatFollowSmoothSharpness * Clock().Delta()));
     combatFollowAnchor_->SetPosition(glides ? from + (goal - from) * share : goal);
     combatFollowAnchorInitialized_ = true;
 }

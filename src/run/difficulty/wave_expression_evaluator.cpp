@@ -206,6 +206,7 @@ double WaveExpressionEvaluator::Parser::ParseSigned() {
 
 double WaveExpressionEvaluator::Parser::ParsePower() {
     const double base = ParsePrimary();
+    // Not rounded to a float as elsewhere: that is done once, to the whole formula's result.
     return TryTake('^') ? std::pow(base, ParseUnary()) : base;
 }
 

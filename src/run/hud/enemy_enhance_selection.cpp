@@ -2,6 +2,7 @@
 
 #include "catalog/records/enemy_tag.h"
 #include "core/language/localization_kit.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
@@ -16,8 +17,6 @@
 #include "presentation/effects/particle_manager.h"
 #include "run/hud/enemy_enhance_manager.h"
 #include "run/hud/enemy_enhance_progress_system.h"
-
-#include <cmath>
 
 namespace game {
 
@@ -191,7 +190,7 @@ Tween EnemyEnhanceSelection::CreateCurveMoveTween(Vector3 start, Vector3 end, fl
         container->Transform().SetPosition(position);
         const Vector3 step = position - std::exchange(last, position);
         if (step.x * step.x + step.y * step.y > kLeastStep) {
-            const float heading = std::atan2(step.y, step.x) * kRadiansToDegrees - 90;
+            const float heading = exact::Atan2(step.y, step.x) * kRadiansToDegrees - 90;
             angle += DeltaAngle(angle, heading) * Clamp01(kTurnPerSecond * Clock().UnscaledDelta());
             container->Transform().SetAngle(angle);
         }

@@ -1,5 +1,6 @@
 #include "run/hud/enemy_spawn_point_tips.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/may_stay_empty.h"
@@ -43,7 +44,7 @@ constexpr float kHoveredAlpha = 0.5f;
 constexpr double kFadeSeconds = 0.2;
 
 Vector2 DirectionOf(float degrees) {
-    return {std::cos(degrees * kDegreesToRadians), std::sin(degrees * kDegreesToRadians)};
+    return {exact::Cos(degrees * kDegreesToRadians), exact::Sin(degrees * kDegreesToRadians)};
 }
 
 void Bob(Transform& rect, Vector2 by, float seconds) {

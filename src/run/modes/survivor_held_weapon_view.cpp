@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/bodies/collider.h"
 #include "engine/registry/register.h"
@@ -113,7 +114,7 @@ void SurvivorHeldWeaponView::Tick(bool isInCombat, float deltaTime) {
 
 void SurvivorHeldWeaponView::ApplyAimForFrame(Vector2 direction, float deltaTime, std::int32_t frame) {
     if (direction.Length() < kShortestAim || std::exchange(lastAimFrame_, frame) == frame) return;
-    const float turn = DeltaAngle(aimAngle_, std::atan2(direction.y, direction.x) * kRadiansToDegrees);
+    const float turn = DeltaAngle(aimAngle_, exact::Atan2(direction.y, direction.x) * kRadiansToDegrees);
     aimAngle_ = DeltaAngle(0, aimAngle_ + turn * std::clamp(deltaTime * kTurnRate, 0.f, 1.f));
 }
 

@@ -1,5 +1,6 @@
 #include "run/setup/teleport_hints.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/render/camera.h"
 #include "engine/render/sorting_layers.h"
@@ -87,8 +88,8 @@ void EnvironmentUIPreview::CopySprite(const SpriteRenderer& renderer, const Matr
     const Vector2 corner = (lastSize_ * 0.5f + (at - cropCenter) * unit - size * 0.5f) / pixel;
     const Vector2 center =
         Vector2{std::nearbyint(corner.x), std::nearbyint(corner.y)} * pixel + (size - lastSize_) * 0.5f;
-    const float angle = std::atan2(right.y, right.x), cos = std::abs(std::cos(angle)),
-                sin = std::abs(std::sin(angle));
+    const float angle = exact::Atan2(right.y, right.x), cos = std::abs(exact::Cos(angle)),
+                sin = std::abs(exact::Sin(angle));
     const Vector2 reach =
         (lastSize_ + Vector2{size.x * cos + size.y * sin, size.x * sin + size.y * cos}) * 0.5f;
     if (std::abs(center.x) >= reach.x || std::abs(center.y) >= reach.y) return;

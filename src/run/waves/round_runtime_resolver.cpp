@@ -1,12 +1,12 @@
 #include "run/waves/round_runtime_resolver.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/format.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 namespace game {
@@ -20,7 +20,7 @@ float Finite(float factor) {
 }
 
 float Grown(float growth, std::int32_t steps) {
-    return Finite(std::pow(growth, static_cast<float>(std::max(0, steps))));
+    return Finite(exact::Pow(growth, std::max(0, steps)));
 }
 
 std::int32_t WeightOf(const RandomTagData& tag) {

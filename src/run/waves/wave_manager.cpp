@@ -5,6 +5,7 @@
 #include "core/events/events_manager.h"
 #include "core/hooks/console_switches.h"
 #include "core/hooks/game_telemetry.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
@@ -338,7 +339,7 @@ float WaveManager::ChooseAngle(std::span<const DistributionData> directions) con
 
 Vector3 WaveManager::GetEllipseOffset(float degrees) const {
     const float radians = Repeat(degrees, 360) * kDegreesToRadians;
-    const Vector2 direction{std::cos(radians), std::sin(radians)};
+    const Vector2 direction{exact::Cos(radians), exact::Sin(radians)};
     const Vector2 relative{direction.x / (width / 2 + radius), direction.y / radius};
     return {direction / relative.Length(), kSpawnDepth};
 }

@@ -1,5 +1,6 @@
 #include "seeds/render/seed_chunk.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/render/texture.h"
 #include "engine/scene/world.h"
@@ -86,7 +87,7 @@ std::size_t SeedChunk::AcquireSlot() {
 void SeedChunk::WriteSlotVertices(std::size_t slot, const SeedChunkSpriteGeometry& geometry) {
     const SeedRenderState& state = Instances[slot];
     const float angle = (state.Rotation + spriteRotation_) * kDegreesToRadians;
-    const Vector2 across{std::cos(angle), std::sin(angle)}, up{-across.y, across.x};
+    const Vector2 across{exact::Cos(angle), exact::Sin(angle)}, up{-across.y, across.x};
     const Color32 color{255, 255, 255, static_cast<std::uint8_t>(Clamp01(state.Alpha) * 255 + 0.5f)};
     for (std::size_t i = 0; i < VertexCountPerSlot; ++i) {
         const Vector2 corner = geometry.Vertices[i] * state.Scale;

@@ -3,6 +3,7 @@
 #include "combat/statuses/damage_negation_service.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/exact_math.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "mechanics/towers/guard_phantom_service.h"
@@ -160,7 +161,7 @@ private:
             spike.SourceObject = &tower.Object();
             spike.SourceTower = &tower;
             spike.SpawnPosition = tower.Transform().Position();
-            spike.Direction = {std::cos(angle), std::sin(angle)};
+            spike.Direction = {exact::Cos(angle), exact::Sin(angle)};
             spike.RootScale = Vector3::One();
             spike.OverrideRootScale = spike.SkipProjectileBuilding = true;
             spike.VisualSprite = Data()->RuntimeEffectSprite.Get();

@@ -1,6 +1,7 @@
 // The bonds that give the princess a cloud of poison, and a wall to push with.
 
 #include "combat/statuses/poison_runtime_service.h"
+#include "engine/base/exact_math.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_collider.h"
@@ -29,7 +30,7 @@ struct ToxicAirState {
 
     float Radius() const {
         return Visuals::ToxicAirInitialRadius +
-               Duration * (1 - std::pow(1 - Clamp01(Elapsed / Duration), 3.0f));
+               Duration * (1 - exact::Pow(1 - Clamp01(Elapsed / Duration), 3.0f));
     }
 };
 

@@ -1,6 +1,7 @@
 // The bonds that leave lava and acid on the ground, or change how long it stays.
 
 #include "core/pools/object_pool.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime.h"
@@ -139,7 +140,8 @@ void SkillBondCombatEffects::OnGravityGrenadeExploded(Vector3 position, PlayerCo
         const float spread = count > 1 ? MoltenCollapseLavaSpreadRadius : 0;
         const BulletEffectPtr lifetime[] = {std::make_shared<CombatRoundLifetimeEffect>(combats, false)};
         LavaGroundBulletUtility::SpawnPrincessLava(
-            *player, position + Vector3{std::cos(angle), std::sin(angle), 0} * spread, kEndless, lifetime);
+            *player, position + Vector3{exact::Cos(angle), exact::Sin(angle), 0} * spread, kEndless,
+            lifetime);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "skills/bonds/skill_bond_visual_effects.h"
 
 #include "core/pools/object_pool.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/base/smoothing.h"
 #include "engine/content/instantiate.h"
@@ -67,7 +68,7 @@ SceneObject* LoadEffect(std::string_view path) {
 }
 
 Vector3 Toward(float radians) {
-    return {std::cos(radians), std::sin(radians), 0};
+    return {exact::Cos(radians), exact::Sin(radians), 0};
 }
 
 float Between(float low, float high) {
@@ -105,7 +106,7 @@ void UpdateToxicAirVisual(const ToxicAirVisual& cloud) {
     for (const ToxicAirPuff& puff : cloud.Puffs) {
         if (!puff.Renderer) continue;
         const float travel =
-            std::lerp(1 - std::pow(1 - progress, puff.DecelerationPower), progress, puff.SlowDriftRatio);
+            std::lerp(1 - exact::Pow(1 - progress, puff.DecelerationPower), progress, puff.SlowDriftRatio);
         const float out =
             SmoothStep((progress - puff.FadeOutStartProgress) / (1 - puff.FadeOutStartProgress));
         engine::Transform& pose = puff.Renderer->Transform();

@@ -4,6 +4,7 @@
 #include "combat/statuses/combat_runtime_utility.h"
 #include "core/events/events_manager.h"
 #include "engine/animation/feedback_player.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/grid/grid_map_manager.h"
@@ -64,7 +65,7 @@ bool Rolls(float chance) {
 }
 
 float DegreesOf(Vector2 direction) {
-    return std::atan2(direction.y, direction.x) * 180 / std::numbers::pi_v<float>;
+    return exact::Atan2(direction.y, direction.x) * 180 / std::numbers::pi_v<float>;
 }
 
 std::string Describe(Vector3 position) {

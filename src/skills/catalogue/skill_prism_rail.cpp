@@ -1,4 +1,5 @@
 #include "catalog/damage/damage_int_math.h"
+#include "engine/base/exact_math.h"
 #include "engine/content/instantiate.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
@@ -89,14 +90,14 @@ private:
         if (!mirror.Visual) return;
         const float in = SmoothStep(mirror.Elapsed / FadeInDuration),
                     out = SmoothStep((Duration - mirror.Elapsed) / FadeOutDuration);
-        const float pulse = 0.5f + 0.5f * std::sin(2 * kPi * mirror.Elapsed / BreathPeriod);
+        const float pulse = 0.5f + 0.5f * exact::Sin(2 * kPi * mirror.Elapsed / BreathPeriod);
         auto &line = mirror.Visual->Get<SpriteRenderer>(),
              &glow = mirror.Visual->Child(0).Get<SpriteRenderer>();
         for (SpriteRenderer* part : {&line, &glow})
             part->SetSize({part->Sprite()->Bounds().Size().x, 2 * HalfLength(mirror)});
         line.SetColor({1, 1, 1, BaseOpacity * std::min(in, out)});
         line.Transform().SetLocalScale(
-            {((1 - in) * 0.08f * std::sin(kPi * in) + 0.65f + 0.35f * in) * (0.72f + 0.28f * out), 1, 1});
+            {((1 - in) * 0.08f * exact::Sin(kPi * in) + 0.65f + 0.35f * in) * (0.72f + 0.28f * out), 1, 1});
         glow.SetColor({0.9f, 0.97f, 1, (0.045f + 0.095f * pulse) * std::min(in, out)});
         glow.Transform().SetLocalScale({1.14f + 0.08f * pulse, 1.002f + 0.006f * pulse, 1});
     }

@@ -4,6 +4,7 @@
 #include "combat/statuses/combat_runtime_utility.h"
 #include "combat/statuses/projectile_status_service.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/content/instantiate.h"
 #include "engine/tween/tween.h"
@@ -83,7 +84,7 @@ public:
         for (std::int32_t i = 0; i < count; ++i) {
             const auto k = static_cast<float>(i);
             const float angle = (k * kGoldenAngle + first) * std::numbers::pi_v<float> / 180;
-            Vector2 offset = Vector2{std::cos(angle), std::sin(angle)} * sprayRadius *
+            Vector2 offset = Vector2{exact::Cos(angle), exact::Sin(angle)} * sprayRadius *
                                  std::sqrt((Random::Shared().Unit() + k) / static_cast<float>(count)) +
                              Random::Shared().InsideUnitCircle() * kScatter;
             if (offset.Length() > sprayRadius) offset = offset.Normalized() * sprayRadius;

@@ -1,5 +1,6 @@
 #include "skills/companions/compound_eye_temporary_view.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
@@ -55,7 +56,7 @@ void CompoundEyeTemporaryView::UpdateOrbitPosition() {
     const float angle =
         orbitPhaseRadians + orbitSpeed / radius * (static_cast<float>(Clock().Time()) - orbitStartTime);
     Transform().SetPosition(orbitPlayer->VisualCenterPosition() +
-                            Vector3{std::cos(angle), std::sin(angle), 0} * radius);
+                            Vector3{exact::Cos(angle), exact::Sin(angle), 0} * radius);
 }
 
 void CompoundEyeTemporaryView::OnUpdate() {
@@ -63,7 +64,7 @@ void CompoundEyeTemporaryView::OnUpdate() {
     const auto now = static_cast<float>(Clock().Time());
     // The shadow shrinks as the body rises.
     const float wave =
-        std::sin(2 * std::numbers::pi_v<float> * (now - enableTime) / std::max(0.01f, cycleDuration));
+        exact::Sin(2 * std::numbers::pi_v<float> * (now - enableTime) / std::max(0.01f, cycleDuration));
     bodyRenderer->Transform().SetLocalPosition(bodyBaseLocalPosition + Vector3{0, floatAmplitude * wave, 0});
     if (!isDespawning)
         shadowRenderer->Transform().SetLocalScale(shadowBaseLocalScale *

@@ -1,5 +1,6 @@
 #include "skills/hud/whetstone_qte_view.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
@@ -70,7 +71,7 @@ void WhetstoneQteView::Refresh() {
                  kMostOfScreenWidth * Transform().MakeRect().Size().x);
     const float height = std::max(12.0f, 0.055f * width);
     const float miss = Clamp01(failureRemaining / kMissSeconds);
-    const float shake = miss * height * std::sin((kMissSeconds - failureRemaining) * 110) * 0.3f;
+    const float shake = miss * height * exact::Sin((kMissSeconds - failureRemaining) * 110) * 0.3f;
     RectTransform& bar = panel->Transform().MakeRect();
     bar.SetSizeDelta({width, height});
     bar.SetAnchoredPosition(place + Vector2{shake, 0});

@@ -1,6 +1,7 @@
 #include "tutorials/first_run/field_tutorials.h"
 
 #include "core/events/events_manager.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
 #include "field/entities/obstacle_base.h"
@@ -13,8 +14,6 @@
 #include "skills/skill_ui_manager.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "tutorials/steps/tutorial_modules.h"
-
-#include <cmath>
 
 namespace game {
 
@@ -48,7 +47,7 @@ bool EnemiesComeFromTheLeft(engine::World& world) {
     if (!round) return false;
     float side = 0;
     for (const DistributionData& direction : round->DistributionList())
-        side += std::cos(waves->GetWaveProcessedPosition(direction) * kDegreesToRadians);
+        side += exact::Cos(waves->GetWaveProcessedPosition(direction) * kDegreesToRadians);
     return side < -kStraight;
 }
 

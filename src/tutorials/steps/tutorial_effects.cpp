@@ -1,5 +1,6 @@
 #include "tutorials/steps/tutorial_effects.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -89,7 +90,7 @@ FadeOutEffect::FadeOutEffect() {
 }
 
 Vector2 FloatingEffect::GetCurrentOffset() const {
-    return isPlaying_ ? direction.Normalized() * (std::sin(time_ * speed) * amplitude) : Vector2{};
+    return isPlaying_ ? direction.Normalized() * (exact::Sin(time_ * speed) * amplitude) : Vector2{};
 }
 
 void FloatingEffect::OnPlay() {

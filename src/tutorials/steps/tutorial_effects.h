@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/base/exact_math.h"
 #include "engine/scene/object.h"
 
 #include <optional>
@@ -87,7 +88,7 @@ public:
 
 private:
     void OnStop() override { Swing(0); }
-    void OnUpdate() override { Swing(std::sin(time_ * speed)); }
+    void OnUpdate() override { Swing(exact::Sin(time_ * speed)); }
     void OnReset() override { target_->Transform().SetLocalScale(originalScale_); }
     void Swing(float amount) const;
 

@@ -5,6 +5,7 @@
 #include "combat/ability_system/values/service_set.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "engine/base/error.h"
+#include "engine/base/exact_math.h"
 
 #include <algorithm>
 
@@ -117,8 +118,7 @@ void ActiveGameplayEffectContainer::AddModifiers(EffectHandle handle) {
     for (std::size_t i = 0; i < modifiers.size(); ++i) {
         AttributeModifierDefinition modifier = modifiers[i];
         const float scaled = modifier.operation == AttributeModifierOperation::Multiply
-                                 ? static_cast<float>(std::pow(static_cast<double>(modifier.magnitude),
-                                                               static_cast<double>(stackMagnitude)))
+                                 ? engine::exact::Pow(modifier.magnitude, stackMagnitude)
                                  : modifier.magnitude * stackMagnitude;
         modifier.magnitude =
             definition.Logic().CalculateModifierMagnitude(slot->effect, modifiers[i], scaled);

@@ -1,5 +1,6 @@
 #include "engine/ui/canvas/canvas.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/render/camera.h"
 #include "engine/render/sorting_layers.h"
@@ -129,7 +130,7 @@ void Canvas::Fit() {
     if (!camera) return Stand(Transform(), {screen.x / 2, screen.y / 2, 0}, {}, size, scaleFactor_, 1);
     const float half = camera->isOrthographic
                            ? camera->halfHeight
-                           : planeDistance_ * std::tan(camera->fieldOfView / 2 * kDegreesToRadians);
+                           : planeDistance_ * exact::Tan(camera->fieldOfView / 2 * kDegreesToRadians);
     const auto& eye = camera->Transform();
     const Quaternion rotation = eye.Rotation();
     Stand(Transform(), eye.Position() + rotation * Vector3{0, 0, planeDistance_}, rotation, size,

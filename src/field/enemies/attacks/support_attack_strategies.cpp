@@ -1,6 +1,7 @@
 #include "field/enemies/attacks/support_attack_strategies.h"
 
 #include "combat/statuses/status_runtime_service.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/base/scratch_list.h"
 #include "engine/scene/process_hooks.h"
@@ -174,7 +175,7 @@ Vector2 SummonAttackStrategy::GetRandomPointInAnnulus(float minRadius, float max
     maxRadius = std::max(maxRadius, minRadius);
     const float angle = Random::Shared().Range(0.0f, 2 * kPi);
     const float radius = std::sqrt(Random::Shared().Range(minRadius * minRadius, maxRadius * maxRadius));
-    return Vector2{std::cos(angle), std::sin(angle)} * radius;
+    return Vector2{exact::Cos(angle), exact::Sin(angle)} * radius;
 }
 
 // ---- the engineer

@@ -1,5 +1,6 @@
 #include "field/enemies/presentation/enemy_weapon_view.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
@@ -183,7 +184,7 @@ std::optional<float> EnemyWeaponView::TryGetUnclampedAimAngle() const {
     const Vector2 toTarget =
         (attackRoot_->PointToLocal(aimTarget_->Transform().Position()) - WeaponLocalPosition()).XY();
     if (toTarget.SquaredLength() <= kLeastSquaredAimDistance) return std::nullopt;
-    return std::atan2(toTarget.y, toTarget.x) * kRadiansToDegrees + aimAngleOffset;
+    return exact::Atan2(toTarget.y, toTarget.x) * kRadiansToDegrees + aimAngleOffset;
 }
 
 void EnemyWeaponView::RefreshWeaponPose() {
@@ -232,7 +233,7 @@ void EnemyWeaponView::PlayAttackLift() {
 // The size swings about its rest, less each time.
 void EnemyWeaponView::AdvanceAttackPunch() {
     const float part = std::min((*attackPunchTime_ += Clock().Delta()) / kPunchSeconds, 1.0f);
-    const float swing = std::sin(part * kPi * kPunchVibrato) * (1 - part) * (1 - part);
+    const float swing = exact::Sin(part * kPi * kPunchVibrato) * (1 - part) * (1 - part);
     if (attackRoot_)
         attackRoot_->SetLocalScale(attackRootTransform_.ScaleFacing(currentFlip_) *
                                    (1 + swing * kPunchRatio));
@@ -315,7 +316,7 @@ void EnemyWeaponView::UpdateGlow() {
         seconds > 0 ? MoveTowards(empoweredGlowProgress_, end, Clock().Delta() / seconds) : end;
     float breath = 1;
     if (isEmpoweredAttackReady_) {
-        const float wave = std::sin(static_cast<float>(Clock().Time()) * empoweredGlowPulseSpeed * 2 * kPi);
+        const float wave = exact::Sin(static_cast<float>(Clock().Time()) * empoweredGlowPulseSpeed * 2 * kPi);
         breath = Lerp(1 - empoweredGlowPulseAmount, 1, (wave + 1) / 2);
     }
     WriteGlow(breath * empoweredGlowProgress_ * empoweredGlowIntensity);

@@ -1,5 +1,6 @@
 #include "field/enemies/traits/trait_visuals.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/base/smoothing.h"
 #include "engine/registry/register.h"
@@ -240,7 +241,7 @@ void EnemyFlyTraitVisual::OnUpdate() {
     constexpr float kBeatDegrees = 6, kBeatSeconds = 0.8f;
     if (!body_.part) return;
     elapsedTime_ += Clock().Delta();
-    const float lift = (1 - std::cos(elapsedTime_ / kBeatSeconds * kTurn)) / 2;
+    const float lift = (1 - exact::Cos(elapsedTime_ / kBeatSeconds * kTurn)) / 2;
     body_.part->SetLocalRotation(body_.rotation * Quaternion::FromZ(lift * kBeatDegrees));
 }
 
@@ -251,7 +252,7 @@ void EnemyTagPulseVisual::OnEnable() {
 
 void EnemyTagPulseVisual::OnUpdate() {
     elapsedTime_ += Clock().Delta();
-    const float wave = std::sin(elapsedTime_ * pulseSpeed);
+    const float wave = exact::Sin(elapsedTime_ * pulseSpeed);
     base_.Apply({0, wave * verticalAmplitude, 0}, 1 + wave * scaleAmplitude, 1 + wave * alphaAmplitude);
     Transform().SetLocalRotation(base_.rotation * Quaternion::FromZ(wave * rotationAmplitude));
 }
@@ -268,7 +269,7 @@ void StoneSkinEffect::OnUpdate() {
     elapsedTime_ += FrameSecondsOf(*this, useUnscaledTime);
     float phase = elapsedTime_ * floatSpeed;
     for (const RestingLook& fragment : fragments_) {
-        fragment.Apply({0, floatAmplitude * std::sin(phase), 0}, 1, 1);
+        fragment.Apply({0, floatAmplitude * exact::Sin(phase), 0}, 1, 1);
         phase += phaseStep;
     }
 }
@@ -292,7 +293,7 @@ void PestsVisual::OnUpdate() {
     const auto frame = static_cast<std::size_t>(std::max(0.0f, elapsedTime_ * wingFrameRate));
     for (std::size_t i = 0; i < pests_.size(); ++i) {
         const RestingLook& pest = pests_[i];
-        const float bob = std::sin(static_cast<float>(i) * kTurn / 3 + elapsedTime_ * kBobRadiansPerSecond);
+        const float bob = exact::Sin(static_cast<float>(i) * kTurn / 3 + elapsedTime_ * kBobRadiansPerSecond);
         pest.Apply(orbit * pest.position - pest.position + Vector3{0, bob * verticalAmplitude, 0}, 1, 1);
         if (pest.renderer && !wingFrames.empty())
             pest.renderer->SetSprite(wingFrames[(frame + 2 * i) % wingFrames.size()]);
@@ -392,12 +393,12 @@ void RefractionVisual::OnLateUpdate() {
     elapsedTime_ += Clock().Delta();
     const Vector2 forward = EnemyTraitService::Forward(*owner_);
     const Vector3 ahead = parent->VectorToLocal({forward.x, forward.y, 0});
-    const float wave = std::sin(elapsedTime_ * pulseSpeed);
+    const float wave = exact::Sin(elapsedTime_ * pulseSpeed);
     const float size = std::max(radius / std::max(referenceRadius, 0.01f), 0.01f);
     base_.Apply(ahead * (radius / 2), size * (1 + wave * pulseScaleAmplitude),
                 1 + wave * pulseAlphaAmplitude);
     Transform().SetLocalRotation(base_.rotation *
-                                 Quaternion::FromZ(std::atan2(ahead.y, ahead.x) * 360 / kTurn));
+                                 Quaternion::FromZ(exact::Atan2(ahead.y, ahead.x) * 360 / kTurn));
 }
 
 bool RefractionVisual::TryGetCollisionBox(Vector2& center, Vector2& halfExtents) const {
@@ -428,7 +429,7 @@ void ShadowPurgeVisual::OnUpdate() {
     };
     const float t = elapsedTime_;
     const float height =
-        verticalFloatPeriod > 0 ? verticalFloatAmplitude * std::sin(t / verticalFloatPeriod * kTurn) : 0;
+        verticalFloatPeriod > 0 ? verticalFloatAmplitude * exact::Sin(t / verticalFloatPeriod * kTurn) : 0;
     base_.Apply({noise(t * horizontalWanderFrequency, 11.7f) * horizontalWanderRange, height, 0},
                 1 + noise(t * scaleFrequency, 73.4f) * scaleAmplitude,
                 1 + noise(101.8f, t * alphaFrequency) * alphaAmplitude);
@@ -491,7 +492,7 @@ bool WiltEffect::Age(ParticleData& particle, float seconds) const {
     const float growth = growthDurationRatio > 0 ? SmoothStep(t / growthDurationRatio) : 1;
     engine::Transform& leaf = particle.Renderer->Transform();
     leaf.SetLocalPosition(particle.StartLocalPosition +
-                          Vector3{particle.HorizontalDrift * std::sin(particle.DriftPhase + t * kTurn),
+                          Vector3{particle.HorizontalDrift * exact::Sin(particle.DriftPhase + t * kTurn),
                                   particle.FloatSpeed * particle.Elapsed, 0});
     leaf.SetLocalScale(Vector3::One() * Lerp(particle.StartScale, particle.EndScale, growth));
     particle.Renderer->SetColor(Color::White().WithAlpha(startAlpha * (1 - ShareAfter(fadeStartRatio, t))));
@@ -515,7 +516,7 @@ void WiltEffect::CreateParticle() {
         renderer.SetSortingLayer(source->SortingLayer());
     }
     particles_.push_back({.Renderer = renderer,
-                          .StartLocalPosition = {std::cos(angle) * radius, std::sin(angle) * radius, 0},
+                          .StartLocalPosition = {exact::Cos(angle) * radius, exact::Sin(angle) * radius, 0},
                           .StartScale = random.Range(startScaleRange.x, startScaleRange.y),
                           .EndScale = random.Range(endScaleRange.x, endScaleRange.y),
                           .Lifetime = std::max(particleLifetime * random.Range(0.85f, 1.15f), 0.01f),

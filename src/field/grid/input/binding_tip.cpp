@@ -1,5 +1,6 @@
 #include "field/grid/input/binding_tip.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
@@ -115,7 +116,7 @@ void BindingTip::StepHide() {
 
 void BindingTip::ApplyFloatEffect(float time) {
     Transform().MakeRect().SetAnchoredPosition(originalAnchoredPosition +
-                                               Vector2{0, floatAmplitude * std::sin(floatSpeed * time)});
+                                               Vector2{0, floatAmplitude * exact::Sin(floatSpeed * time)});
 }
 
 void BindingTip::ApplyWaveEffect(float progress) {
@@ -130,7 +131,7 @@ void BindingTip::ApplyWaveEffect(float progress) {
         const float distance = std::abs(index++ - centre);
         if (progress < 0 || distance >= waveWidth) continue;
         const float lift =
-            (std::cos(std::numbers::pi_v<float> * distance / waveWidth) + 1) / 2 * waveAmplitude;
+            (exact::Cos(std::numbers::pi_v<float> * distance / waveWidth) + 1) / 2 * waveAmplitude;
         for (std::uint32_t corner = 0; corner < 4; ++corner)
             vertices[letter.firstVertex + corner].position.y += lift;
     }

@@ -1,6 +1,7 @@
 #include "field/physics2d/demos/batched_benchmark.h"
 
 #include "core/logging/game_log.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/format.h"
 #include "engine/jobs/parallel_for.h"
 #include "engine/registry/register.h"
@@ -8,7 +9,6 @@
 #include "field/physics2d/light_physics_system.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace game {
 
@@ -97,7 +97,7 @@ Vector2 Spawner::RandomVelocity(XorShift32& random) const {
     if (moveSpeed <= 0) return {};
     const float angle = random.Unit() * 6.2831855f;
     const float speed = moveSpeed * (0.75f + 0.5f * random.Unit());
-    return Vector2{std::cos(angle), std::sin(angle)} * speed;
+    return Vector2{exact::Cos(angle), exact::Sin(angle)} * speed;
 }
 
 void Spawner::BuildCircles(SceneObject& root) {

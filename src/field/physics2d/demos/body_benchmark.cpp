@@ -1,6 +1,7 @@
 #include "field/physics2d/demos/body_benchmark.h"
 
 #include "core/logging/game_log.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/format.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
@@ -15,7 +16,6 @@
 #include "field/physics2d/light_physics_system.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace game {
 namespace {
@@ -33,7 +33,7 @@ float Between(Vector2 range) {
 
 Vector2 GetRandomDirection() {
     const float angle = Random::Shared().Range(0.0f, kTurn);
-    return {std::cos(angle), std::sin(angle)};
+    return {exact::Cos(angle), exact::Sin(angle)};
 }
 
 Vector2 GetRandomVelocity(Vector2 speeds) {

@@ -1,5 +1,6 @@
 #include "field/physics2d/demos/demo_tools.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/format.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
@@ -15,7 +16,7 @@
 namespace game {
 
 Vector2 Rotate(Vector2 v, float degrees) {
-    const float angle = degrees * kDegreesToRadians, c = std::cos(angle), s = std::sin(angle);
+    const float angle = degrees * kDegreesToRadians, c = exact::Cos(angle), s = exact::Sin(angle);
     return {v.x * c - v.y * s, v.x * s + v.y * c};
 }
 

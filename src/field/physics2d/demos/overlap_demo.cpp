@@ -1,11 +1,11 @@
 #include "field/physics2d/demos/overlap_demo.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "field/physics2d/demos/demo_common.h"
 #include "field/physics2d/light_collider.h"
 
-#include <cmath>
 #include <numbers>
 
 namespace game {
@@ -70,7 +70,7 @@ void LightPhysicsDemoSway::OnStart() {
 
 void LightPhysicsDemoSway::OnUpdate() {
     const double turn = Clock().Time() * 2 * std::numbers::pi / static_cast<double>(seconds);
-    Transform().SetLocalPosition(start_ + Vector3(way * static_cast<float>(0.5 - 0.5 * std::cos(turn))));
+    Transform().SetLocalPosition(start_ + Vector3(way * static_cast<float>(0.5 - 0.5 * exact::Cos(turn))));
 }
 
 }  // namespace game

@@ -1,5 +1,6 @@
 #include "field/physics2d/demos/shooter_demo.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/input/input.h"
@@ -10,7 +11,6 @@
 #include "field/physics2d/light_collider.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace game {
 namespace {
@@ -24,7 +24,7 @@ constexpr float kShortestSpawnInterval = 0.1f;
 constexpr float kPictureScale = 1.25f;
 
 Vector2 DirectionAt(float angle) {
-    return {std::cos(angle), std::sin(angle)};
+    return {exact::Cos(angle), exact::Sin(angle)};
 }
 
 // How far the first one has to go until there is room between the two.
@@ -195,7 +195,7 @@ void LightPhysicsShooterDemoBootstrap::SpawnBullet(Vector2 worldOrigin, Vector2 
     const Vector2 scale = bulletPicture ? bulletSize / bulletPicture->Size().x : bulletSize;
     CreateVisual(bullet, bulletPicture ? bulletPicture : GetSquareSprite(),
                  bulletPicture ? Vector2{scale.x, scale.x} : scale, bulletColor, bulletSortingOrder);
-    bullet.Transform().SetAngle(std::atan2(direction.y, direction.x) * kRadiansToDegrees);
+    bullet.Transform().SetAngle(exact::Atan2(direction.y, direction.x) * kRadiansToDegrees);
     LightBoxCollider2D& collider = bullet.Add<LightBoxCollider2D>([&](LightBoxCollider2D& box) {
         ConfigureLightCollider(box);
         box.SetSize(bulletSize);

@@ -1,5 +1,6 @@
 #include "field/physics2d/demos/shooter_look.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
@@ -52,7 +53,7 @@ void LightPhysicsShooterDemoGait::OnLateUpdate() {
     const float speed = velocity_.Length();
     walking_ = MoveTowards(walking_, speed > kWalkingSpeed ? 1.0f : 0.0f, seconds * 8);
     phase_ += speed * seconds * stepsPerUnit / 2;
-    const float swing = std::sin(phase_ * 2 * kPi);
+    const float swing = exact::Sin(phase_ * 2 * kPi);
     // The feet stay on the ground while it grows.
     const float height = std::fabs(swing) * hopHeight * walking_ - scale_.y / 2 * (1 - grown_);
     Transform().SetLocalPosition({0, height, position.y * kDepthPerUnit});

@@ -1,10 +1,10 @@
 #include "field/physics2d/world/body_solver.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/growth.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
 namespace game {
@@ -100,7 +100,7 @@ void IntegrateBody(LightBodyState& body, float seconds, float sleepVelocitySqr) 
     if (body.linearVelocity == Vector2{}) return;
     body.position += body.linearVelocity * seconds;
     if (!(body.linearDrag > 0)) return;
-    body.linearVelocity += -body.linearVelocity * (1 - std::exp(-body.linearDrag * seconds));
+    body.linearVelocity += -body.linearVelocity * (1 - engine::exact::Exp(-body.linearDrag * seconds));
     if (body.linearVelocity.SquaredLength() <= sleepVelocitySqr) body.linearVelocity = {};
 }
 

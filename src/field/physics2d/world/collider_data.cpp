@@ -1,5 +1,6 @@
 #include "field/physics2d/world/collider_data.h"
 
+#include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 
 #include <algorithm>
@@ -18,7 +19,7 @@ Vector2 Abs(Vector2 v) {
 
 // The lengths of the matrix's axes along directions turned by `degrees`.
 Vector2 SignedScale(const engine::Matrix4& matrix, float degrees) {
-    const float angle = degrees * kToRadians, c = std::cos(angle), s = std::sin(angle);
+    const float angle = degrees * kToRadians, c = engine::exact::Cos(angle), s = engine::exact::Sin(angle);
     const auto& m = matrix.m;
     return {c * m[0] + s * m[1], c * m[5] - s * m[4]};
 }
@@ -58,7 +59,8 @@ LightAABB LightAABB::Expand(Vector2 amount) const {
 
 LightColliderTransformData CreateTransformData(const engine::Quaternion& r,
                                                const engine::Matrix4& localToWorld) {
-    float degrees = std::atan2(2 * (r.w * r.z + r.x * r.y), 1 - 2 * (r.y * r.y + r.z * r.z)) * kToDegrees;
+    float degrees =
+        engine::exact::Atan2(2 * (r.w * r.z + r.x * r.y), 1 - 2 * (r.y * r.y + r.z * r.z)) * kToDegrees;
     if (degrees < 0) degrees += 360;
     return {{localToWorld.m[12], localToWorld.m[13]}, SignedScale(localToWorld, degrees), degrees};
 }

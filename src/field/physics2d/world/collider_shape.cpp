@@ -1,5 +1,7 @@
 #include "field/physics2d/world/collider_shape.h"
 
+#include "engine/base/exact_math.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -18,14 +20,14 @@ void WriteBounds(LightColliderSnapshot& snapshot, const LightAABB& bounds) {
 Vector2 TransformOffsetToWorld(Vector2 offset, Vector2 scale, float degrees) {
     // Most colliders have none; this runs for each of them in each step.
     if (offset == Vector2{}) return {};
-    const float angle = degrees * kToRadians, c = std::cos(angle), s = std::sin(angle);
+    const float angle = degrees * kToRadians, c = engine::exact::Cos(angle), s = engine::exact::Sin(angle);
     const Vector2 scaled = scale * offset;
     return {c * scaled.x - s * scaled.y, s * scaled.x + c * scaled.y};
 }
 
 LightAABB BoxShape::Update(Vector2 offset, Vector2 position, Vector2 scale, float degrees) {
     worldSize = {std::fabs(scale.x * size.x), std::fabs(scale.y * size.y)};
-    const float angle = degrees * kToRadians, c = std::cos(angle), s = std::sin(angle);
+    const float angle = degrees * kToRadians, c = engine::exact::Cos(angle), s = engine::exact::Sin(angle);
     worldAxisX = scale.x < 0 ? Vector2{-c, -s} : Vector2{c, s};
     worldAxisY = scale.y < 0 ? Vector2{s, -c} : Vector2{-s, c};
     worldCenter = position + TransformOffsetToWorld(offset, scale, degrees);

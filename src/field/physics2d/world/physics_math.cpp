@@ -1,5 +1,7 @@
 #include "field/physics2d/world/physics_math.h"
 
+#include "engine/base/exact_math.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -199,8 +201,8 @@ LightColliderSnapshot CreateCircleQuery(Vector2 center, float radius) {
 
 LightColliderSnapshot CreateBoxQuery(Vector2 center, Vector2 size, float degrees) {
     const float angle = degrees * 3.1415927f / 180;
-    const float c = static_cast<float>(std::cos(static_cast<double>(angle)));
-    const float s = static_cast<float>(std::sin(static_cast<double>(angle)));
+    const float c = engine::exact::Cos(angle);
+    const float s = engine::exact::Sin(angle);
     LightColliderSnapshot query =
         Query(LightColliderShapeType::Box, center, {std::fabs(size.x), std::fabs(size.y)});
     query.BoxAxisX = {c, s};
