@@ -7,7 +7,7 @@
 //
 // A source file may give its own helpers any name, as if it were compiled alone. So only files are joined of which none
 // uses a word that another keeps to itself: the names in its unnamed namespaces, its aliases, constants and macros. What
-// a `using namespace` brings in is only handed on to files that say the same.
+// a `using namespace` brings in is only handed on to files that say the same and read no further headers.
 import { existsSync, readFileSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -169,12 +169,15 @@ function meet(owner, other, saying) {
     return false;
 }
 
+const hearsNothingNew = (group, file) => [...group.opened].every((name) => file.opened.has(name)) &&
+    (group.opened.size === 0 || [...file.headers].every((header) => group.headers.has(header)));
+
 // Files in their order, each in the first group that has room and where no name is taken for another.
 export function group(files, saying, mostBytes = kMostBytes) {
     const groups = [];
     for (const file of files) {
         let chosen = groups.find((each) => each.bytes + file.bytes <= mostBytes &&
-            [...each.opened].every((name) => file.opened.has(name)) && !meet(each, file, saying) && !meet(file, each, saying));
+            hearsNothingNew(each, file) && !meet(each, file, saying) && !meet(file, each, saying));
         if (!chosen) groups.push(chosen = { files: [], bytes: 0, own: new Set(), used: new Set(), opened: new Set(), headers: new Set() });
         chosen.files.push(file.path);
         chosen.bytes += file.bytes;

@@ -22,6 +22,8 @@ const kPairs = [
     ['the same, when both read that header', '#include "touch.h"', '#include "touch.h"\nnamespace { void Touch(int) {} }', true],
     ['an opened namespace before one that is closed', 'using namespace kit;', 'int a;', false],
     ['an opened namespace at the end', 'int a;', 'using namespace kit;', true],
+    ['the same opened namespace', 'using namespace kit;', 'using namespace kit;', true],
+    ['the same, before a header that knows nothing of it', 'using namespace kit;', '#include "touch.h"\nusing namespace kit;', false],
 ];
 
 test('joins only files of which none takes a name for another', () => {

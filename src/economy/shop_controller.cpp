@@ -297,9 +297,9 @@ void ShopController::UnlockAllSlots() {
 }
 
 std::int32_t ShopController::GetRefreshCost() const {
-    if (const auto* meta = MetaProgressRuntime::TryGetExisting(); meta && meta->firstShopRefreshFreeAvailable)
-        return 0;
-    return refreshCostOverride_ >= 0 ? refreshCostOverride_ : kRerollCost;
+    const std::int32_t cost = refreshCostOverride_ >= 0 ? refreshCostOverride_ : kRerollCost;
+    const auto* meta = MetaProgressRuntime::TryGetExisting();
+    return meta ? meta->ResolveShopRefreshCost(cost) : cost;
 }
 
 void ShopController::SetRefreshCostOverride(std::int32_t cost) {

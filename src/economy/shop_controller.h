@@ -38,6 +38,7 @@ public:
     Ref<SceneObject> shopPanel;
     float discountProbability = 0.1f;
     float discountRate = 0.5f;
+    // For CheckAndHandleObstacleCleaner, which no fill asks yet.
     std::int32_t maxConsecutiveNoObstacleCleaner = 4;
     // Writing it changes no offer; SetForceAllDiscounts does.
     bool ForceAllDiscounts = false;

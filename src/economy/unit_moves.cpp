@@ -73,7 +73,7 @@ void ClearObstaclesUnder(CombatCleanupBatch& batch, GridUnit& cleaner) {
     auto* grid = GridUnitManager::TryGetExisting();
     auto* map = GridMapManager::TryGetExisting();
     if (!grid || !map) return;
-    for (const Vector2Int cell : grid->GetMapGridPosList(&cleaner)) {
+    for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(&cleaner)) {
         GridTile* tile = map->GetTileByGridPos(cell);
         GridUnit* obstacle = tile ? tile->gridUnit.Get() : nullptr;
         if (!obstacle || obstacle->UnitType() != GridUnitType::Obstacle) continue;

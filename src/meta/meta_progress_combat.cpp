@@ -86,10 +86,9 @@ DamageInfo MakeBlast(std::int32_t damage, std::string_view sourceId, SceneObject
 
 std::vector<ObstacleBase*> GetDirectlyAdjacentObstacles(const GridUnit& unit) {
     const GridMapManager* map = GridMapManager::TryGetExisting();
-    const GridUnitManager* units = GridUnitManager::TryGetExisting();
     std::vector<ObstacleBase*> obstacles;
-    if (!map || !units || !unit.CellsGroup()) return obstacles;
-    for (const Vector2Int cell : units->GetMapGridPosList(&unit))
+    if (!map) return obstacles;
+    for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(&unit))
         for (const Vector2Int direction : kDirectNeighborDirections) {
             const GridTile* tile = map->GetTileByGridPos(cell + direction);
             auto* obstacle = tile && tile->OccupantType() == GridUnitType::Obstacle

@@ -1,5 +1,6 @@
 #include "player/weapon_skill_data.h"
 
+#include "catalog/records/meta_progress_data.h"
 #include "catalog/records/weapon_data.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/format.h"
@@ -145,10 +146,7 @@ std::vector<float> WeaponSkillDataSO::GetAttributeValues(std::int32_t level) con
 }
 
 std::string WeaponSkillDataSO::FormatAttributeValue(float value, std::string_view format) {
-    if (format == "percent") return Format("{0:0.#}%", value * 100);
-    const float whole = RoundHalfToEven(value);
-    return format == "int" || Approximately(value, whole) ? Format("{0:F0}", whole)
-                                                          : Format("{0:0.#}", value);
+    return MetaProgressDataSO::FormatAttributeValue(value, format);
 }
 
 std::string WeaponSkillDataSO::GetDescription(std::int32_t level, bool highlightValues) const {

@@ -7,6 +7,7 @@
 #include "engine/scene/world.h"
 #include "field/grid/grid_cells_group.h"
 #include "mechanics/genes/mortgage_runtime_service.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "player/weapon_manager.h"
 #include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
@@ -80,13 +81,6 @@ Cells BuildOccupiedGridPositions(const BuildTransferService::PlacedUnitData& pla
     return cells;
 }
 
-bool ShareASide(const Cells& first, const Cells& second) {
-    for (const Vector2Int a : first)
-        for (const Vector2Int b : second)
-            if (std::abs(a.x - b.x) + std::abs(a.y - b.y) == 1) return true;
-    return false;
-}
-
 void AppendFieldUnits(Snapshot& snapshot, const Utility::BuildData& build) {
     Cells contracts;
     for (const auto& gene : build.genes)
@@ -100,8 +94,8 @@ void AppendFieldUnits(Snapshot& snapshot, const Utility::BuildData& build) {
                 placed.id, isTower ? placed.persistentSnapshot : placed.genePersistence.persistentSnapshot);
             if (!unit || unit->IsTower != isTower) continue;
             unit->FixedAssetCoinValue = ResolveConfiguredFixedAssetCoinValue(placed.id);
-            unit->IsMortgaged =
-                placed.id != kMortgageContract && ShareASide(BuildOccupiedGridPositions(placed), contracts);
+            unit->IsMortgaged = placed.id != kMortgageContract &&
+                                GridAdjacencyRules::ShareASide(BuildOccupiedGridPositions(placed), contracts);
             snapshot.AddUnit(std::move(*unit));
         }
 }

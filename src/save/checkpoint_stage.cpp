@@ -11,6 +11,18 @@
 
 namespace game {
 
+RunCheckpointData CheckpointDraftBuilder::Build(const RunCheckpointData* current, Step capture,
+                                                Step validate) {
+    if (!current) ThrowArgumentNull("current");
+    RunCheckpointData draft = *current;
+    capture(draft);
+    if (current->CheckpointRevision() == std::numeric_limits<std::int64_t>::max())
+        throw Error(ErrorKind::Overflow, "Arithmetic operation resulted in an overflow.");
+    draft.SetCheckpointRevision(current->CheckpointRevision() + 1);
+    validate(draft);
+    return draft;
+}
+
 Event<std::string_view> CheckpointStageRunner::StageEnded;
 
 namespace {

@@ -9,7 +9,15 @@
 
 namespace game {
 
+class RunCheckpointData;
 class SaveManager;
+
+// Makes the next checkpoint from the one in force, which stays as it is.
+class CheckpointDraftBuilder {
+public:
+    using Step = FunctionRef<void(RunCheckpointData& draft)>;
+    static RunCheckpointData Build(const RunCheckpointData* current, Step capture, Step validate);
+};
 
 class CheckpointStageRunner {
 public:

@@ -382,31 +382,72 @@ TEST_F(Checkpoint, ARunThatIsGivenUpForANewGamePaysItsCrystalsOnce) {
     }
 }
 
+// In memory one bad entry fails a checkpoint, for the game itself has made it. A file only loses that entry,
+// unless the run as a whole is damaged.
 TEST_F(Checkpoint, ABrokenCheckpointIsRefusedBeforeTheRunningGameIsTouched) {
     Build();
     ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
     const RunCheckpointData good = *Saves().CurrentRun();
-    const std::string file = ReadTextFile(SaveFilePolicy::GetPath("autosave"));
+    const std::string file = ReadTextFile(RunFile());
 
-    using Towers = std::vector<TowerSaveData>;
-    const std::pair<const char*, void (*)(Towers&)> kBreaks[] = {
-        {"overlap", [](Towers& towers) { towers[1].gridPos = towers[0].gridPos; }},
-        {"one identity twice",
-         [](Towers& towers) { towers[1].persistentSnapshot.UnitId = towers[0].persistentSnapshot.UnitId; }},
-        {"another's state",
-         [](Towers& towers) { std::swap(towers[0].persistentSnapshot, towers[1].persistentSnapshot); }},
+    using Run = RunCheckpointData;
+    struct Break {
+        const char* name;
+        void (*damage)(Run& run, std::vector<TowerSaveData>& towers, std::vector<StorageItemSaveData>& tray);
+        bool isOfTheWhole = false;
     };
-    for (const auto& [name, damage] : kBreaks) {
-        SCOPED_TRACE(name);
-        Towers towers = *good.Towers();
-        damage(towers);
+    const Break kBreaks[] = {
+        {"overlap", [](Run&, auto& towers, auto&) { towers[1].gridPos = towers[0].gridPos; }},
+        {"one identity twice",
+         [](Run&, auto& towers, auto&) {
+             towers[1].persistentSnapshot.UnitId = towers[0].persistentSnapshot.UnitId;
+         }},
+        {"one number twice", [](Run&, auto& towers, auto&) { towers[1].entityID = towers[0].entityID; }},
+        {"another's state",
+         [](Run&, auto& towers, auto&) {
+             std::swap(towers[0].persistentSnapshot, towers[1].persistentSnapshot);
+         }},
+        {"a fifth turn", [](Run&, auto& towers, auto&) { towers[0].rotateTimes = 4; }},
+        {"a fifth turn in the tray", [](Run&, auto&, auto& tray) { tray[0].rotateTimes = 4; }},
+        {"a tray's unit on the board",
+         [](Run&, auto& towers, auto&) { towers[0].persistentSnapshot.Context = UnitContext::Stored; }},
+        {"no state", [](Run&, auto&, auto& tray) { tray[0].towerPersistence = {}; }},
+        {"an unknown skill",
+         [](Run& run, auto&, auto&) {
+             run.SetSkills({{"S_Dumbbell", 1}, {"S_Removed", 1}});
+         }},
+        {"one skill twice",
+         [](Run& run, auto&, auto&) {
+             run.SetSkills({{"S_Dumbbell", 1}, {"S_Dumbbell", 1}});
+         }},
+        {"progress of no skill",
+         [](Run& run, auto&, auto&) {
+             run.SetSkillRuntimeStates({{"S_WoodenAbacus", -1}});
+         }},
+        {"a gun in her hand", [](Run&, auto& towers, auto&) { towers[0].heldByPrincess = true; }, true},
+        {"an unknown mode", [](Run& run, auto&, auto&) { run.SetGameMode(99); }, true},
+        {"no revision", [](Run& run, auto&, auto&) { run.SetCheckpointRevision(0); }, true},
+        {"no map", [](Run& run, auto&, auto&) { run.ClearUnopenedChunks(); }, true},
+        {"no dragon", [](Run& run, auto&, auto&) { run.ClearBasement(); }, true},
+    };
+    for (const Break& one : kBreaks) {
+        SCOPED_TRACE(one.name);
+        std::vector<TowerSaveData> towers = *good.Towers();
+        std::vector<StorageItemSaveData> tray = *good.StorageItems();
         RunCheckpointData broken = good;
+        one.damage(broken, towers, tray);
         broken.SetTowers(std::move(towers));
+        broken.SetStorageItems(std::move(tray));
+        const std::string brokenFile = SaveFormat::SerializeFileFields(broken.ToFields());
         Saves().SetCurrentRun(std::move(broken));
         LogCapture log;
         EXPECT_FALSE(Saves().LoadLevel());
         EXPECT_FALSE(Saves().IsGameplayRestoreBlocked());
-        EXPECT_EQ(ReadTextFile(SaveFilePolicy::GetPath("autosave")), file);
+        EXPECT_EQ(ReadTextFile(RunFile()), file);
+
+        WriteFile(RunFile(), brokenFile);
+        EXPECT_NE(Saves().TryReadRunCheckpoint().has_value(), one.isOfTheWhole);
+        WriteFile(RunFile(), file);
     }
 }
 

@@ -5,40 +5,10 @@
 namespace game {
 namespace {
 
-// In the order of MainProgressField.
 constexpr std::string_view kKeys[] = {
-    "Currency",
-    "GameModeUnlock.HighestClearedEndlessWave",
-    "TeleportUnlockDebug.Modes",
-    "TeleportUnlockDebug.Scenes",
-    "GuideTutorialCompleted",
-    "CampDialogue_weapon",
-    "CampDialogue_item",
-    "CampDialogue_teleport",
-    "CampDialogueCompleted_item",
-    "MapProgress.ForestCleared",
-    "CurrentWeaponID",
-    "SkinSelection.SelectedPrincessSkinId",
-    "SkinSelection.SelectedDragonSkinId",
-    "UnlockedItem",
-    "MetaProgressUnlocked",
-    "MetaProgressDisabled",
-    "TokenUnlock_UnlockedIds",
-    "TokenUnlock_DisabledIds",
-    "CharacterWeaponUnlock_UnlockedIds",
-    "CampWeaponAltar_ForgeOrder",
-    "CampAltarRepair_RepairedWeaponIds",
-    "SkinSelection.UnlockedSkinIds",
-    "PureModeItemPreferences",
-    "GameModeUnlock.SeenModes",
-    "SceneUnlock.UnlockedIds",
-    "SceneUnlock.DebugUnlockedIds",
-    "DifficultyMainsaveData",
-    "InRunEventPermanentState",
-    "EnemyHandbookProgress",
-    "MetaProgressLevels",
+#define PROFILE_FIELD(Name, Type, key, ...) key,
+#include "save/format/profile_fields.inl"
 };
-static_assert(std::size(kKeys) == static_cast<std::size_t>(MainProgressField::MetaProgressLevels) + 1);
 
 }  // namespace
 

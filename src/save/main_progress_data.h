@@ -10,36 +10,8 @@ struct InRunEventPermanentState;
 
 // The fields that can be committed.
 enum class MainProgressField : std::int32_t {
-    CurrencyBalance,
-    HighestClearedEndlessWave,
-    DebugModes,
-    DebugScenes,
-    GuideTutorialCompleted,
-    WeaponDialogueTriggered,
-    ItemDialogueTriggered,
-    TeleportDialogueTriggered,
-    ItemDialogueCompleted,
-    ForestCleared,
-    SelectedWeaponId,
-    SelectedPrincessSkinId,
-    SelectedDragonSkinId,
-    UnlockedItems,
-    UnlockedMetaProgress,
-    DisabledMetaProgress,
-    UnlockedTokens,
-    DisabledTokens,
-    UnlockedWeapons,
-    WeaponForgeOrder,
-    RepairedWeaponIds,
-    UnlockedSkinIds,
-    PureModeItemPreferences,
-    SeenModes,
-    UnlockedScenes,
-    DebugUnlockedScenes,
-    DifficultyProgress,
-    PermanentEvents,
-    EnemyHandbook,
-    MetaProgressLevels,
+#define PROFILE_FIELD(Name, ...) Name,
+#include "save/format/profile_fields.inl"
 };
 std::string_view ProgressFieldKey(MainProgressField field);
 
@@ -51,29 +23,10 @@ class MainProgressData : public ProgressRecord {
 public:
     MainProgressData() : ProgressRecord(false) {}
 
-    SAVE_VALUE(CurrencyBalance, std::int32_t, "Currency")
-    SAVE_VALUE(HighestClearedEndlessWave, std::int32_t, "GameModeUnlock.HighestClearedEndlessWave")
-    SAVE_VALUE(DebugModes, std::int32_t, "TeleportUnlockDebug.Modes")
-    SAVE_VALUE(DebugScenes, std::int32_t, "TeleportUnlockDebug.Scenes")
-    SAVE_VALUE(GuideTutorialCompleted, bool, "GuideTutorialCompleted")
-    SAVE_VALUE(WeaponDialogueTriggered, bool, "CampDialogue_weapon")
-    SAVE_VALUE(ItemDialogueTriggered, bool, "CampDialogue_item")
-    SAVE_VALUE(TeleportDialogueTriggered, bool, "CampDialogue_teleport")
-    SAVE_VALUE(ItemDialogueCompleted, bool, "CampDialogueCompleted_item")
-    SAVE_VALUE(ForestCleared, bool, "MapProgress.ForestCleared")
-    SAVE_VALUE(SelectedWeaponId, std::string, "CurrentWeaponID")
-    SAVE_OBJECT(WeaponForgeOrder, "CampWeaponAltar_ForgeOrder", IdList)
-    SAVE_OBJECT(RepairedWeaponIds, "CampAltarRepair_RepairedWeaponIds", IdList)
-    SAVE_OBJECT(PureModeItemPreferences, "PureModeItemPreferences", IdList)
-    SAVE_OBJECT(SeenModes, "GameModeUnlock.SeenModes", IdList)
-    SAVE_OBJECT(UnlockedScenes, "SceneUnlock.UnlockedIds", IdList)
-    SAVE_OBJECT(DebugUnlockedScenes, "SceneUnlock.DebugUnlockedIds", IdList)
-    SAVE_OBJECT(DifficultyProgress, "DifficultyMainsaveData", DifficultyFileData)
-    SAVE_OBJECT(PermanentEvents, "InRunEventPermanentState", InRunEventPermanentState)
-    SAVE_OBJECT(EnemyHandbook, "EnemyHandbookProgress", EnemyHandbookSaveData)
-    SAVE_OBJECT(RunCurrencySettlements, "RunCurrencySettlements", SettlementLedger)
-    // What was paid for runs that have no checkpoint yet, by their ids.
-    SAVE_OBJECT(RunEntryFees, "RunEntryFees", SettlementLedger)
+#define PROFILE_FIELD(Name, Type, key, ...) SAVE_FIELD(Name, Type, key)
+#define PROFILE_INPUT(...)
+#define PROFILE_LEDGER(Name, key, ...) SAVE_FIELD(Name, SettlementLedger*, key)
+#include "save/format/profile_fields.inl"
 
     // The areas are "weapon", "item" and "teleport"; any other reads false and is ignored.
     bool GetCampDialogue(std::string_view area) const;

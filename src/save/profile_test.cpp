@@ -1,11 +1,14 @@
 // The permanent progress, through the real files of a game that stands at its title.
 
+#include "camp/rescue/in_run_event_states.h"
 #include "engine/base/json.h"
 #include "engine/base/log.h"
 #include "save/achievement_save_manager.h"
+#include "save/format/save_fields.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "testing/play_fixture.h"
+#include "ui/handbook/enemy_handbook_progress.h"
 
 #include <gmock/gmock.h>
 
@@ -60,6 +63,19 @@ TEST_F(Profile, AStaleCopyTakesNoProgressAwayUnlessItReplaces) {
     Saves().MainProgress().Inputs.SetUnlockedItems({"T_AK47"});
     ASSERT_TRUE(Saves().ReplaceMainProgress({Field::UnlockedItems}));
     EXPECT_THAT(*Stored().Inputs.UnlockedItems(), UnorderedElementsAre("T_AK47"));
+}
+
+TEST_F(Profile, EveryFieldIsKnownToTheFilesByItsKeyAndTypeAndHasAPlaceOfItsOwn) {
+#define PROFILE_FIELD(Name, Type, key, ...)                                                  \
+    EXPECT_EQ(TryGetSaveFieldType(key), &ValueTypeOf<std::remove_pointer_t<Type>>()) << key; \
+    EXPECT_EQ(ProgressFieldKey(Field::Name), key);                                           \
+    EXPECT_TRUE(IsInKeySet(key, MainProgressKeys)) << key;
+#include "save/format/profile_fields.inl"
+    std::set<int> main, run;
+    for (const SaveField* field : MainSaveFields())
+        EXPECT_TRUE(main.insert(field->places.main).second) << field->key;
+    for (const SaveField* field : RunFileFields())
+        EXPECT_TRUE(run.insert(field->places.run).second) << field->key;
 }
 
 TEST_F(Profile, ARunsCrystalsAreCreditedOnce) {

@@ -256,16 +256,12 @@ bool SaveManager::HasPendingUnitTransitions() const {
 }
 
 RunCheckpointData SaveManager::BuildDraft() {
-    if (!currentRun_) ThrowArgumentNull("current");
     capturingCheckpoint_ = true;
     const ScopeExit done([this] { capturingCheckpoint_ = false; });
-    RunCheckpointData draft = *currentRun_;
-    CheckpointCaptureOperation(*this, draft).Execute();
-    if (draft.CheckpointRevision() == std::numeric_limits<std::int64_t>::max())
-        throw Error(ErrorKind::Overflow, "Arithmetic operation resulted in an overflow.");
-    draft.SetCheckpointRevision(draft.CheckpointRevision() + 1);
-    ValidateRunUnitSnapshots(draft);
-    return draft;
+    return CheckpointDraftBuilder::Build(
+        CurrentRun(),
+        [this](RunCheckpointData& draft) { CheckpointCaptureOperation(*this, draft).Execute(); },
+        &ValidateRunUnitSnapshots);
 }
 
 bool SaveManager::SaveLevel() {

@@ -1,5 +1,6 @@
-// The two checks of a run's checkpoint. Sanitizing drops single bad entries and clamps values, and fails only
-// for damage to the structure; validating is strict.
+// The check of a saved run. Sanitizing drops single bad entries and clamps values, and fails only for damage
+// to the structure. Validating goes by the same rules for units and skills, but a bad entry fails the whole
+// run.
 
 #include "camp/food/camp_food_run_state.h"
 #include "camp/rescue/in_run_event_catalog.h"
@@ -171,20 +172,27 @@ void SanitizeRunFeatures(SaveFieldBuffer& buffer) {
     });
 }
 
-// One pass over a run file. It remembers what it has accepted, so that later entries can't claim the same.
+// The unit must fit today's content as it stands.
+void ValidateRunPersistentSnapshot(const std::string& id, UnitPersistentSnapshot& snapshot) {
+    Require(snapshot.FormatVersion == UnitPersistentSnapshot::CurrentFormatVersion &&
+                snapshot.DefinitionId == id && snapshot.Metadata,
+            "检查点单位 " + id + " 缺少当前统一快照。");
+    UnitDefinitionFactory::ValidateSnapshot(snapshot, id);
+}
+
+// One pass over a run. It remembers what it has accepted, so that later entries can't claim the same.
 class RunSanitizer {
 public:
-    explicit RunSanitizer(SaveFieldBuffer& buffer) : buffer_(buffer) {}
+    explicit RunSanitizer(SaveFieldBuffer& buffer, bool isStrict = false)
+        : buffer_(buffer), isStrict_(isStrict) {}
 
     void Run() {
         Content::RequireCatalog();
         RequireStructure();
         SanitizeNumbers();
-        SanitizeUnits();
-        SanitizeSkills();
+        SanitizeUnitsAndSkills();
         buffer_.Change<std::vector<NightMarketPiggyBankSaveData>>("NightMarketPiggyBanks", [&](auto& banks) {
-            dropped_ +=
-                Content::CleanList(banks, [&](NightMarketPiggyBankSaveData& bank) { AcceptPiggyBank(bank); });
+            AcceptEach(banks, [&](NightMarketPiggyBankSaveData& bank) { AcceptPiggyBank(bank); });
         });
         buffer_.Change<RunDifficultyState>("RunDifficultyState",
                                            [&](auto& state) { SanitizeDifficultyState(state); });
@@ -200,7 +208,20 @@ public:
         if (dropped_ > 0) GameLog::LogWarning(Format("存档清理完成：跳过 {0} 个失效或损坏条目。", dropped_));
     }
 
+    void SanitizeUnitsAndSkills() {
+        SanitizeUnits();
+        SanitizeSkills();
+    }
+
 private:
+    template <class T, class Accept>
+    void AcceptEach(std::vector<T>& list, Accept accept) {
+        if (isStrict_)
+            std::ranges::for_each(list, accept);
+        else
+            dropped_ += Content::CleanList(list, accept);
+    }
+
     void RequireStructure() {
         const RunCheckpointData run = SaveManager::DecodeRunFields(buffer_);
         Require(run.Basement() && run.Basement()->persistentSnapshot.FormatVersion != 0 && run.Towers() &&
@@ -241,9 +262,10 @@ private:
     void AcceptUnit(const std::string& id, UnitPersistentSnapshot& snapshot, std::int32_t entityId,
                     UnitContext context, std::optional<Vector2Int> place, std::int32_t turns) {
         Require(Content::UnitExists(id), "内容已移除：" + id);
-        Content::NormalizeUnit(snapshot, id);
+        isStrict_ ? ValidateRunPersistentSnapshot(id, snapshot) : Content::NormalizeUnit(snapshot, id);
+        const UnitId logicalId = UnitId::Parse(snapshot.UnitId);
         Require(snapshot.Context == context && entityId >= 1 && entityId <= kLargestCount &&
-                    !logicalIds_.contains(snapshot.UnitId) && !entityContent_.contains(entityId),
+                    !logicalIds_.contains(logicalId) && !entityContent_.contains(entityId),
                 "单位上下文或身份无效/重复。");
         Require(IsTurn(turns), "旋转超出0到3。");
         if (place) {
@@ -253,14 +275,14 @@ private:
                     "单位占地越界或重叠。");
             occupied_.merge(cells);
         }
-        logicalIds_.insert(snapshot.UnitId);
+        logicalIds_.insert(logicalId);
         entityContent_.emplace(entityId, id);
     }
 
     template <class Record, class Accept>
     void SanitizeUnitList(std::string_view key, Accept accept) {
         buffer_.Change<std::vector<Record>>(key, [&](std::vector<Record>& records) {
-            dropped_ += Content::CleanList(records, [&](Record& record) {
+            AcceptEach(records, [&](Record& record) {
                 Content::ValidateValues(record.reward);
                 AtLeastZero(record.reward);
                 accept(record);
@@ -299,7 +321,7 @@ private:
     void SanitizeSkills() {
         std::set<std::string> accepted;
         buffer_.Change<std::vector<StringIntPair>>("Skills_List", [&](auto& skills) {
-            dropped_ += Content::CleanList(skills, [&](StringIntPair& skill) {
+            AcceptEach(skills, [&](StringIntPair& skill) {
                 const SkillDataSO* record = SkillDataManager::GetPersistentSkillData(skill.key);
                 Require(record && skill.value >= 1 && accepted.insert(skill.key).second,
                         "技能失效或重复：" + skill.key + "。");
@@ -312,7 +334,7 @@ private:
                     SkillManager::ValidateSkillRuntimeState(key, value);
                     progress.TryAdd(key, value);
                 } catch (const Error& failure) {
-                    if (!failure.Is(ErrorKind::InvalidOperation)) throw;
+                    if (isStrict_ || !failure.Is(ErrorKind::InvalidOperation)) throw;
                     ++dropped_;
                 }
             }
@@ -407,95 +429,46 @@ private:
     }
 
     SaveFieldBuffer& buffer_;
+    bool isStrict_;
     std::int32_t round_ = 0;
     // A side of 0 sets no bound.
     Vector2Int size_;
-    std::set<std::string> logicalIds_;
+    std::set<UnitId> logicalIds_;
     std::map<std::int32_t, std::string> entityContent_;
     Cells occupied_;
     int dropped_ = 0;
 };
 
-// ---- the strict check
+// ---- what only a whole checkpoint can be wrong about
 
-void ValidateRunPersistentSnapshot(const std::string& id, bool isTower, UnitPersistentSnapshot snapshot,
-                                   std::set<std::string>& logicalIds) {
-    Require(isTower ? SaveManager::IsTowerUnitId(id) : SaveManager::IsGeneUnitId(id),
-            "检查点单位种类无效：" + id + "。");
-    Require(snapshot.FormatVersion == UnitPersistentSnapshot::CurrentFormatVersion &&
-                snapshot.DefinitionId == id && snapshot.Metadata,
-            "检查点单位 " + id + " 缺少当前统一快照。");
-    const std::string unitId = UnitId::Parse(snapshot.UnitId).ToString();
-    Require(logicalIds.insert(unitId).second, Format("检查点包含重复UnitId：{0}。", unitId));
-    UnitDefinitionFactory::ValidateSnapshot(snapshot, id);
-}
-
-void ValidateRunGeneSnapshot(const std::string& id, const StoredUnitPersistenceSaveData& state,
-                             std::set<std::string>& logicalIds) {
-    Require(state.IsPresent(), "因子 " + id + " 缺少当前版本的持久快照。");
-    ValidateRunPersistentSnapshot(id, false, state.persistentSnapshot, logicalIds);
-}
-
-void ValidateSkills(RunCheckpointData& checkpoint) {
+void DropRetiredSkill(RunCheckpointData& checkpoint) {
     std::vector<StringIntPair> skills = *checkpoint.Skills();
     if (std::erase_if(skills, [](const StringIntPair& skill) { return skill.key == kRetiredSkill; }) > 0)
-        checkpoint.SetSkills(skills);
-    std::set<std::string> seen;
-    for (const StringIntPair& skill : skills) {
-        Require(!IsBlank(skill.key) && skill.value >= 1,
-                Format("检查点技能记录无效：{0}，层数 {1}。", skill.key, skill.value));
-        Require(seen.insert(skill.key).second, "检查点技能重复：" + skill.key + "。");
-        Require(SkillExists(skill.key), "检查点技能资源不存在：" + skill.key + "。");
-    }
-    for (const auto& [key, value] : *checkpoint.SkillRuntimeStates())
-        SkillManager::ValidateSkillRuntimeState(key, value);
+        checkpoint.SetSkills(std::move(skills));
 }
 
-void ValidateFieldUnits(const RunCheckpointData& checkpoint, std::set<std::string>& logicalIds) {
-    Cells occupied;
-    const BasementSaveData* base = checkpoint.Basement();
+void ValidateBase(const BasementSaveData* base) {
     Require(base && base->persistentSnapshot.FormatVersion != 0, "检查点缺少基地统一持久快照。");
-    const std::string& baseId = base->persistentSnapshot.DefinitionId;
-    Require(BaseRegister::IsDragonTowerId(baseId), "检查点基地类型无效。");
-    if (!base->skinId.empty()) BaseRegister::ValidateSkin(baseId, base->skinId);
-    ValidateRunPersistentSnapshot(baseId, true, base->persistentSnapshot, logicalIds);
-    SaveManager::ValidatePlacementInput(baseId, base->gridPos, base->rotateTimes, occupied);
+    const std::string& id = base->persistentSnapshot.DefinitionId;
+    Require(BaseRegister::IsDragonTowerId(id), "检查点基地类型无效。");
+    if (!base->skinId.empty()) BaseRegister::ValidateSkin(id, base->skinId);
+}
 
+void ValidateUnitKinds(const RunCheckpointData& checkpoint) {
+    const auto requireKind = [](const std::string& id, bool isOfKind) {
+        Require(isOfKind, "检查点单位种类无效：" + id + "。");
+    };
     int held = 0;
     for (const TowerSaveData& tower : *checkpoint.Towers()) {
-        ValidateRunPersistentSnapshot(tower.id, true, tower.persistentSnapshot, logicalIds);
-        if (tower.heldByPrincess) {
-            Require(++held == 1 && checkpoint.GameMode() == static_cast<std::int32_t>(EGameMode::Survivor),
-                    "检查点公主持枪数量或游戏模式无效。");
-            Require(SurvivorWeaponSlot::IsEquippable(GameBlackBoard::TowersSO.At(tower.id).Get()),
-                    "检查点 " + tower.id + " 不是可持有的枪械。");
-        } else {
-            SaveManager::ValidatePlacementInput(tower.id, tower.gridPos, tower.rotateTimes, occupied);
-        }
-        Require(tower.persistentSnapshot.Context == UnitContext::Field, "场上塔上下文错误。");
+        requireKind(tower.id, SaveManager::IsTowerUnitId(tower.id));
+        if (!tower.heldByPrincess) continue;
+        Require(++held == 1 && checkpoint.GameMode() == static_cast<std::int32_t>(EGameMode::Survivor),
+                "检查点公主持枪数量或游戏模式无效。");
+        Require(SurvivorWeaponSlot::IsEquippable(GameBlackBoard::TowersSO.At(tower.id).Get()),
+                "检查点 " + tower.id + " 不是可持有的枪械。");
     }
-    for (const GeneSaveData& gene : *checkpoint.Genes()) {
-        ValidateRunGeneSnapshot(gene.id, gene.genePersistence, logicalIds);
-        SaveManager::ValidatePlacementInput(gene.id, gene.gridPos, gene.rotateTimes, occupied);
-        Require(gene.genePersistence.persistentSnapshot.Context == UnitContext::Field,
-                "场上因子上下文错误。");
-    }
-}
-
-void ValidateStoredUnit(const StorageItemSaveData& item, std::set<std::string>& logicalIds) {
-    Require(IsTurn(item.rotateTimes), "仓库旋转无效。");
-    StorageBoxItem::ValidateWarpPortalSnapshot(item.wasWarpPortalDestroyed, item.warpPortalRepairCost,
-                                               item.warpPortalRepairHp);
-    const bool isTower = SaveManager::IsTowerUnitId(item.id);
-    if (isTower) {
-        Require(item.towerPersistence.IsPresent(), "仓库塔缺少持久快照。");
-        ValidateRunPersistentSnapshot(item.id, true, item.towerPersistence.persistentSnapshot, logicalIds);
-    } else {
-        ValidateRunGeneSnapshot(item.id, item.genePersistence, logicalIds);
-    }
-    Require((isTower ? item.towerPersistence : item.genePersistence).persistentSnapshot.Context ==
-                UnitContext::Stored,
-            "仓库单位上下文错误。");
+    for (const GeneSaveData& gene : *checkpoint.Genes())
+        requireKind(gene.id, SaveManager::IsGeneUnitId(gene.id));
 }
 
 GridCellsShape ShapeOf(const std::string& id) {
@@ -524,13 +497,14 @@ void SaveManager::ValidateRunUnitSnapshots(RunCheckpointData& checkpoint) {
                 checkpoint.Obstacles(),
             "检查点缺少提交号或必要的本局输入。");
     Require(IsDefinedEnum(static_cast<EGameMode>(checkpoint.GameMode())), "检查点游戏模式无效。");
-    ValidateSkills(checkpoint);
+    DropRetiredSkill(checkpoint);
     const auto* curses = checkpoint.CursedVaultPendingCurses();
     CursedVaultCurseService::ValidateCheckpoint(curses ? std::optional(*curses) : std::nullopt);
     Require(checkpoint.Towers() && checkpoint.Genes() && checkpoint.StorageItems(), "检查点缺少单位集合。");
-    std::set<std::string> logicalIds;
-    ValidateFieldUnits(checkpoint, logicalIds);
-    for (const StorageItemSaveData& item : *checkpoint.StorageItems()) ValidateStoredUnit(item, logicalIds);
+    ValidateBase(checkpoint.Basement());
+    ValidateUnitKinds(checkpoint);
+    SaveFieldBuffer fields = checkpoint.ToFields();
+    RunSanitizer(fields, true).SanitizeUnitsAndSkills();
 }
 
 void SaveManager::ValidatePlacementInput(const std::string& id, Vector2Int position, std::int32_t rotation,

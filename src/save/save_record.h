@@ -17,40 +17,35 @@ public:
 
 protected:
     template <class T>
-    T ValueOf(std::string_view key) const {
-        return fields_.Load<T>(key);
+    auto Read(std::string_view key) const {
+        if constexpr (std::is_pointer_v<T>)
+            return fields_.TryGet<std::remove_pointer_t<T>>(key);
+        else
+            return fields_.Load<T>(key);
     }
     SaveFieldBuffer fields_;
 };
 
-// A number, flag or text, which reads as 0, false or empty while it is absent.
-#define SAVE_VALUE(Name, Type, key)          \
-    Type Name() const {                      \
-        return ValueOf<Type>(key);           \
-    }                                        \
-    bool Has##Name() const {                 \
-        return Has(key);                     \
-    }                                        \
-    void Set##Name(Type value) {             \
-        fields_.Save(key, std::move(value)); \
+// A field: its name, what it reads as, and its key in the files. A list or an inner record reads as a
+// pointer, null while it is absent or nothing; a number, flag or text as itself, and then as 0, false or
+// empty. These are templates, so that only their callers need the whole type.
+#define SAVE_FIELD(Name, Type, key)                                        \
+    template <class T = Type>                                              \
+    auto Name() const {                                                    \
+        return Read<T>(key);                                               \
+    }                                                                      \
+    bool Has##Name() const {                                               \
+        return Has(key);                                                   \
+    }                                                                      \
+    template <class T = Type>                                              \
+    void Set##Name(std::type_identity_t<std::remove_pointer_t<T>> value) { \
+        fields_.Save(key, SaveValue(std::move(value)));                    \
+    }                                                                      \
+    template <class T = Type>                                              \
+    requires std::is_pointer_v<T>                                          \
+    void Clear##Name() {                                                   \
+        fields_.Save(key, SaveValue());                                    \
     }
-
-// A list or an inner record, which reads as null while it is absent or nothing. These are templates, so that
-// only their callers need the whole type.
-#define SAVE_OBJECT(Name, key, ...)                     \
-    template <class T = __VA_ARGS__>                    \
-    const T* Name() const {                             \
-        return fields_.TryGet<T>(key);                  \
-    }                                                   \
-    template <class T = __VA_ARGS__>                    \
-    void Set##Name(std::type_identity_t<T> value) {     \
-        fields_.Save(key, SaveValue(std::move(value))); \
-    }                                                   \
-    void Clear##Name() {                                \
-        fields_.Save(key, SaveValue());                 \
-    }
-
-using IdList = std::vector<std::string>;
 
 // Whether a list that may be absent holds an id.
 bool ListHolds(const IdList* list, std::string_view id);
@@ -62,16 +57,8 @@ inline IdList CopyOf(const IdList* list) {
 // That part of the permanent progress which a run copies at its start.
 class RunProgressInputs : public SaveRecord {
 public:
-    SAVE_OBJECT(UnlockedItems, "UnlockedItem", IdList)
-    SAVE_OBJECT(UnlockedMetaProgress, "MetaProgressUnlocked", IdList)
-    SAVE_OBJECT(DisabledMetaProgress, "MetaProgressDisabled", IdList)
-    SAVE_OBJECT(UnlockedTokens, "TokenUnlock_UnlockedIds", IdList)
-    SAVE_OBJECT(DisabledTokens, "TokenUnlock_DisabledIds", IdList)
-    SAVE_OBJECT(UnlockedWeapons, "CharacterWeaponUnlock_UnlockedIds", IdList)
-    SAVE_OBJECT(MetaProgressLevels, "MetaProgressLevels", std::vector<MetaProgressLevelSaveEntry>)
-    SAVE_OBJECT(UnlockedSkinIds, "SkinSelection.UnlockedSkinIds", IdList)
-    SAVE_VALUE(SelectedPrincessSkinId, std::string, "SkinSelection.SelectedPrincessSkinId")
-    SAVE_VALUE(SelectedDragonSkinId, std::string, "SkinSelection.SelectedDragonSkinId")
+#define PROFILE_INPUT(Name, Type, key, ...) SAVE_FIELD(Name, Type, key)
+#include "save/format/profile_fields.inl"
 
     std::string GetSelectedSkin(SkinSelectionOwner owner) const;
     void SetSelectedSkin(SkinSelectionOwner owner, std::string id);

@@ -74,7 +74,7 @@ void SaveAutosaveSnapshotImmediately() {
 bool IsPlacedOnField(const GeneBase& gene) {
     const GridMapManager* map = GridMapManager::TryGetExisting();
     if (!map || !gene.gridUnit) return false;
-    const std::vector<Vector2Int> cells = GridUnitManager::Instance()->GetMapGridPosList(gene.gridUnit.Get());
+    const std::vector<Vector2Int> cells = GridUnitManager::GetMapGridPosList(gene.gridUnit.Get());
     return !cells.empty() && std::ranges::all_of(cells, [&](Vector2Int cell) {
         const GridTile* tile = map->GetTileByGridPos(cell);
         return tile && tile->gridUnit == gene.gridUnit;

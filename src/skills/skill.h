@@ -112,4 +112,12 @@ public:
     void Execute() override {}
 };
 
+// Its whole effect is a number of the run that another system reads where it needs it.
+class GlobalBonusSkill : public StandingSkill {
+public:
+    using StandingSkill::StandingSkill;
+    void UpdateValues() override { ApplyGlobalEffect(); }
+    virtual void ApplyGlobalEffect() = 0;
+};
+
 }  // namespace game

@@ -56,10 +56,8 @@ bool SkillUtils::AreGridUnitsAdjacent(GridUnit* a, GridUnit* b) {
 }
 
 std::int32_t SkillUtils::CountAdjacentUnitsWithTag(GridUnit* origin, EItemTag tag) {
-    const GridUnitManager* units = GridUnitManager::TryGetExisting();
-    if (!origin || !units) return 0;
     std::vector<GridUnit*> neighbours;
-    for (const Vector2Int cell : units->GetMapGridPosList(origin))
+    for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(origin))
         for (const Vector2Int step :
              {Vector2Int{-1, 0}, Vector2Int{1, 0}, Vector2Int{0, 1}, Vector2Int{0, -1}})
             TryCollectAdjacentUnit(cell + step, origin, neighbours);

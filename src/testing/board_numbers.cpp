@@ -9,6 +9,8 @@
 #include "engine/base/format.h"
 #include "engine/registry/values.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
+#include "field/bullets/projectile_hit_rule.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -19,7 +21,9 @@
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
+#include "mechanics/links/linked_combat_session.h"
 #include "mechanics/links/linked_projectile_registry.h"
+#include "mechanics/towers/guard_phantom_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_grid.h"
@@ -71,6 +75,23 @@ std::string DescribeShotRule(const LinkedProjectileContribution& rule) {
                   rule.AreaBonusPercent);
 }
 
+// What the next shot would do, whoever adds to it: genes, crowns, charged orbs, skills ….
+void ReadNextShot(TowerBase& tower, UnitNumbers& numbers) {
+    if (!tower.attackSolver || tower.IsBasement()) return;
+    BulletInfo info = tower.GetBulletInfo();
+    BulletRuntimeSpawnCapture shot;
+    BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, &tower, nullptr, nullptr, false, shot);
+    Parts parts;
+    for (const ProjectileHitRuleSpec& rule : shot.HitRules)
+        parts.Add(Format("rule {0}: {1:0.###} {2:0.###} {3:0.###} {4}", static_cast<int>(rule.Type),
+                         rule.Radius, rule.Chance, rule.Percent, rule.Damage) +
+                  Format(" {0} {1} {2:0.###}", rule.Stacks, rule.Count, rule.Duration));
+    for (const GameplayEffectSpec& effect : shot.HitEffectSpecs.Specs())
+        parts.Add(Format("effect {0}: {1} {2:0.###} {3:0.###}", effect.effectRuntimeId.value,
+                         effect.stackDelta, effect.duration, effect.magnitude));
+    numbers["next shot"] = parts.Text();
+}
+
 void ReadShots(const FieldItem& unit, UnitNumbers& numbers) {
     SceneObject* object = &unit.Object();
     Parts rules;
@@ -102,6 +123,27 @@ void ReadLinks(FieldItem& unit, UnitNumbers& numbers) {
         for (const int effect : {0, 1})
             numbers[Format("tag effect {0}", effect)] =
                 Format("{0}", LinkManager::GetTagEffectState(tower, effect));
+}
+
+// How far the unit is toward what its genes give for time, kills and mana.
+void ReadProgress(const FieldItem& unit, UnitNumbers& numbers) {
+    const CombatHostServices& services = *unit.Services();
+    const LinkedCombatRegistry& linked = services.LinkedCombat()->Registry;
+    Parts counters, phantoms;
+    if (const auto target = linked.FindTarget(&unit.Object()))
+        for (const LinkedCombatContribution& one : target->Contributions) {
+            const auto source = linked.FindLiveSource(one.sourceId);
+            const auto* gene = source ? source->OwnerObject->TryGet<FieldItem>() : nullptr;
+            counters.Add(Format("{0}: {1:0.##} s, {2} kills", gene ? NameOf(*gene) : "none", one.elapsed,
+                                one.counter));
+        }
+    GuardPhantomRegistry::Spawners spawners;
+    services.GuardPhantoms()->AppendServices(unit.Object().TryGet<TowerBase>(), spawners);
+    for (const auto& spawner : spawners)
+        phantoms.Add(Format("every {0:0.##} s for {1:0.##} s", spawner->SpawnInterval(),
+                            spawner->CurrentPhantomDuration()));
+    numbers["counters"] = counters.Text();
+    numbers["phantoms"] = phantoms.Text();
 }
 
 void ReadGathered(const FieldItem& unit, UnitNumbers& numbers) {
@@ -137,7 +179,9 @@ UnitNumbers ReadNumbers(FieldItem& unit) {
         numbers["spikes"] = Format("{0} of {1}", stacks, damage);
     ReadLinks(unit, numbers);
     ReadShots(unit, numbers);
+    if (auto* tower = unit.Object().TryGet<TowerBase>()) ReadNextShot(*tower, numbers);
     ReadGathered(unit, numbers);
+    ReadProgress(unit, numbers);
     return numbers;
 }
 

@@ -93,8 +93,10 @@ BoardPlanner::Kind BoardPlanner::Judge(const std::string& id) const {
     const auto reaches = [&](LinkEffectTargetMask whom) {
         return (static_cast<int>(gene->LinkEffectTargetMask) & static_cast<int>(whom)) != 0;
     };
-    float boost =
-        reaches(LinkEffectTargetMask::WeaponTower) ? kGeneBoost[std::clamp(gene->RankLevel, 0, 5)] : 0;
+    const bool helpsGuns =
+        reaches(LinkEffectTargetMask::WeaponTower) || reaches(LinkEffectTargetMask::ShootingTower) ||
+        reaches(LinkEffectTargetMask::RangedTower) || reaches(LinkEffectTargetMask::GuardTower);
+    float boost = helpsGuns ? kGeneBoost[std::clamp(gene->RankLevel, 0, 5)] : 0;
     if (habits_.matchesGenes && (reaches(LinkEffectTargetMask::WallTower) || gene->MechParams.empty()))
         boost *= kSupportFactor;
     if (habits_.matchesGenes && gene->BuyCost <= kTrinketPrice) boost *= kTrinketFactor;

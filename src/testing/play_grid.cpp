@@ -83,7 +83,7 @@ std::string DescribeBoardFaults() {
         const std::vector<Vector2Int> held = CellsHeldBy(*unit);
         if (unit->isPicked) faults += Format("{0} is still picked. ", unit->Object().Name());
         if (!unit->TryGet<EntityWithData>() || SurvivorWeaponSlot::IsHeld(&unit->Object())) continue;
-        if (!std::ranges::is_permutation(held, GridUnitManager::Instance()->GetMapGridPosList(unit)))
+        if (!std::ranges::is_permutation(held, GridUnitManager::GetMapGridPosList(unit)))
             faults += Format("{0} doesn't hold the tiles under it. ", unit->Object().Name());
     }
     return faults;

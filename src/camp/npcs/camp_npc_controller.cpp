@@ -124,7 +124,7 @@ DialogueData CampNpcController::CreateCampIntroductionDialogue() const {
 }
 
 DialogueData CampNpcController::CreateCampInteractionDialogue() const {
-    return Say({{definition_ ? definition_->GetCampInteractDialogue(1) : "", ""}});
+    return Say({{definition_ ? definition_->CampInteractDialogue() : "", ""}});
 }
 
 DialogueData CampNpcController::CreateAssistantRobotDialogue(std::int32_t dialogueStage) const {
@@ -144,9 +144,7 @@ DialogueData CampNpcController::CreateCookFoodDialogue(bool isIntroduction, bool
     if (hasEaten)
         text = Function::TryLocalize("ProtectCook_CampAfterMeal", "吃饱了吗？吃饱了才有力气战斗。");
     else if (definition_)
-        text = isIntroduction
-                   ? InRunEventDefinition::GetFirstDialogueGroup(definition_->GetCampDialogueGroups()).NpcText
-                   : definition_->GetCampInteractDialogue(1);
+        text = isIntroduction ? definition_->CampDialogue() : definition_->CampInteractDialogue();
     return Say({{IsBlank(text) ? "给你准备了些吃的，带上再出发吧。" : text, ""}});
 }
 

@@ -62,7 +62,9 @@ struct InRunEventDefinition {
     // The blacksmith has other words once the robot has spoken.
     DialogueGroups GetCampDialogueGroups() const;
     static InRunEventDialogueGroup GetFirstDialogueGroup(const DialogueGroups& groups);
+    std::string CampDialogue() const { return GetFirstDialogueGroup(GetCampDialogueGroups()).NpcText; }
     std::string GetCampInteractDialogue(int dialogueNumber) const;
+    std::string CampInteractDialogue() const { return GetCampInteractDialogue(1); }
     std::string Localize(std::string_view suffix) const;
     std::optional<std::string> TryLocalize(std::string_view suffix) const;
 };

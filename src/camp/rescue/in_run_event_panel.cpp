@@ -164,9 +164,7 @@ void InRunEventPanel::ShowResult(std::string_view message, bool isSuccess) {
 
 void InRunEventPanel::ShowNpcDialogue(const InRunEventDefinition* definition) {
     if (!definition) return;
-    Fill(definition->NpcName(),
-         InRunEventDefinition::GetFirstDialogueGroup(definition->GetCampDialogueGroups()).NpcText, definition,
-         kPlainCard, "UI_Leave");
+    Fill(definition->NpcName(), definition->CampDialogue(), definition, kPlainCard, "UI_Leave");
     Show();
 }
 

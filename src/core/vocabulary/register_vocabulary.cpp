@@ -362,7 +362,12 @@ REGISTER_ENUM(LinkEffectTargetMask)
     .Value("WeaponTower", LinkEffectTargetMask::WeaponTower)
     .Value("NonConnectorGene", LinkEffectTargetMask::NonConnectorGene)
     .Value("WallTower", LinkEffectTargetMask::WallTower)
-    .Value("ConnectorGene", LinkEffectTargetMask::ConnectorGene);
+    .Value("ConnectorGene", LinkEffectTargetMask::ConnectorGene)
+    .Value("ShootingTower", LinkEffectTargetMask::ShootingTower)
+    .Value("RangedTower", LinkEffectTargetMask::RangedTower)
+    .Value("GuardTower", LinkEffectTargetMask::GuardTower)
+    .Value("RareItem", LinkEffectTargetMask::RareItem)
+    .Value("Safe", LinkEffectTargetMask::Safe);
 
 REGISTER_TYPE(DistributionData)
     .Field("UseRandomPosition", &DistributionData::UseRandomPosition)

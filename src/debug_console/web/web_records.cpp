@@ -2,8 +2,24 @@
 
 #include "engine/base/parse.h"
 #include "engine/base/text.h"
+#include "engine/registry/register.h"
 
 namespace game {
+
+REGISTER_TYPE(DbgHelperWebOption)
+    .Field("id", &DbgHelperWebOption::id)
+    .Field("label", &DbgHelperWebOption::label);
+REGISTER_TYPE(DbgHelperWebTowerProperty)
+    .Field("name", &DbgHelperWebTowerProperty::name)
+    .Field("detail", &DbgHelperWebTowerProperty::detail)
+    .Field("realValue", &DbgHelperWebTowerProperty::realValue)
+    .Field("baseValue", &DbgHelperWebTowerProperty::baseValue)
+    .Field("addBonus", &DbgHelperWebTowerProperty::addBonus)
+    .Field("percentBonus", &DbgHelperWebTowerProperty::percentBonus);
+REGISTER_TYPE(DbgHelperWebTowerState)
+    .Field("entityId", &DbgHelperWebTowerState::entityId)
+    .Field("specifiedId", &DbgHelperWebTowerState::specifiedId)
+    .Field("properties", &DbgHelperWebTowerState::properties);
 
 DbgHelperWebCommand DbgHelperWebCommand::FromJson(std::string_view json) {
     if (IsBlank(json)) return {};

@@ -19,6 +19,21 @@ struct DbgHelperWebCommand {
     static DbgHelperWebCommand FromJson(std::string_view json);
 };
 
+struct DbgHelperWebOption {
+    std::string id, label;
+};
+
+struct DbgHelperWebTowerProperty {
+    // The detail explains the value, over several lines.
+    std::string name, detail;
+    float realValue = 0, baseValue = 0, addBonus = 0, percentBonus = 0;
+};
+
+struct DbgHelperWebTowerState {
+    std::string entityId, specifiedId;
+    std::vector<DbgHelperWebTowerProperty> properties;
+};
+
 // Only the page reads it, so it is made as JSON at once; `web_state.cpp` lists its members.
 using DbgHelperWebState = JsonValue;
 

@@ -6,6 +6,7 @@
 #include "debug_console/web/web_api.h"
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
+#include "engine/registry/records.h"
 #include "field/entities/tower_base.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "run/loop/level_manager.h"
@@ -25,11 +26,10 @@ JsonValue ArrayOf(const Items& items, Convert convert = {}) {
 enum class Ids { OfContent, ByPosition };
 
 JsonValue BuildWebOptions(const OptionList& list, Ids ids = Ids::OfContent) {
-    JsonValue::Array options;
+    std::vector<DbgHelperWebOption> options;
     for (std::size_t i = 0; i < list.ids.size(); ++i)
-        options.emplace_back(
-            Members{{"id", ids == Ids::OfContent ? list.ids[i] : ToText(i)}, {"label", list.labels[i]}});
-    return options;
+        options.push_back({ids == Ids::OfContent ? list.ids[i] : ToText(i), list.labels[i]});
+    return WriteRecord(options);
 }
 
 JsonValue ControlToJson(const DbgHelperWebControl& control) {
@@ -55,22 +55,16 @@ JsonValue BuildWebTowerState(const TowerBase* tower) {
     constexpr const char* kNames[] = {"攻击力", "攻击速度", "攻击范围", "暴击率", "暴击伤害", "护甲"};
     if (!tower) return nullptr;
     const UnitAttributeInspection inspection = tower->UnitState()->CaptureInspection();
-    JsonValue::Array properties;
+    DbgHelperWebTowerState state{tower->UnitState()->Id().ToString(), tower->ContentId()};
     for (const EUnitProperty property : kInspectedProperties) {
         const UnitAttributeView* view = inspection.Scalars().Find(property);
         const float real = property == EUnitProperty::Armor ? static_cast<float>(tower->Armor())
                                                             : tower->ReadPropertyValue(property);
         const float base = view ? view->breakdown.baseValue : real;
-        properties.emplace_back(Members{{"name", kNames[properties.size()]},
-                                        {"detail", inspection.Format(property, true)},
-                                        {"realValue", real},
-                                        {"baseValue", base},
-                                        {"addBonus", real - base},
-                                        {"percentBonus", 0.0f}});
+        state.properties.push_back(
+            {kNames[state.properties.size()], inspection.Format(property, true), real, base, real - base});
     }
-    return Members{{"entityId", tower->UnitState()->Id().ToString()},
-                   {"specifiedId", tower->ContentId()},
-                   {"properties", std::move(properties)}};
+    return WriteRecord(state);
 }
 
 Members DescribeRun(const ConsoleState& state, const DbgHelperWebServer* server) {

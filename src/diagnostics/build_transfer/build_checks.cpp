@@ -284,8 +284,7 @@ void ValidateFootprints(const BuildData& build, const GridMapManager& grid) {
             SaveManager::ValidatePlacementInput(unit.id, unit.gridPos, unit.rotateTimes, occupied);
     if (!build.basement)
         for (const TowerBase* base : BasementsInScene())
-            for (const Vector2Int cell :
-                 GridUnitManager::Instance()->GetMapGridPosList(base->TryGet<GridUnit>()))
+            for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(base->TryGet<GridUnit>()))
                 Require(occupied.emplace(cell.x, cell.y).second,
                         Format("旧 BD 未记录基地，当前基地与构筑在 {0} "
                                "冲突；请调整基地后导入，并重新导出包含基地的新 BD。",

@@ -22,9 +22,8 @@ namespace {
 
 JsonValue::Array OccupiedCells(const GridUnit* unit, UnitContext context) {
     JsonValue::Array cells;
-    const GridUnitManager* grid = GridUnitManager::TryGetExisting();
-    if (unit && grid && context == UnitContext::Field)
-        for (const Vector2Int cell : grid->GetMapGridPosList(unit))
+    if (context == UnitContext::Field)
+        for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(unit))
             cells.emplace_back(JsonValue::Object{{"x", cell.x}, {"y", cell.y}});
     return cells;
 }

@@ -56,6 +56,11 @@ constexpr float Lerp(float a, float b, float t) {
 constexpr float LerpUnclamped(float a, float b, float t) {
     return a + (b - a) * t;
 }
+// From 0 to 1, slow at both ends.
+constexpr float SmoothStep(float t) {
+    t = Clamp01(t);
+    return t * t * (3 - 2 * t);
+}
 // 0 when a equals b.
 constexpr float InverseLerp(float a, float b, float value) {
     return a == b ? 0 : Clamp01((value - a) / (b - a));

@@ -191,10 +191,5 @@ bool TryParseBool(std::string_view text, bool& value) {
     value = EqualsIgnoringCase(text, "True");
     return value || EqualsIgnoringCase(text, "False");
 }
-bool ParseBool(std::string_view text) {
-    bool value;
-    if (!TryParseBool(text, value)) ThrowMalformed(text, "True or False");
-    return value;
-}
 
 }  // namespace engine

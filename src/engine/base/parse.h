@@ -30,7 +30,6 @@ bool TryParseFloat(std::string_view text, float& value);
 bool TryParseDouble(std::string_view text, double& value);
 
 // "True" or "False" in any letter case, blanks around.
-bool ParseBool(std::string_view text);
 bool TryParseBool(std::string_view text, bool& value);
 
 }  // namespace engine

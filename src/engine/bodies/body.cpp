@@ -46,14 +46,6 @@ void Body::SetPosition(Vector2 position) {
         Transform().SetPosition({position, Transform().Position().z});
 }
 
-void Body::SetRotation(float degrees) {
-    TakeUp();
-    if (host_)
-        World().Module<Bodies>().Teleport(*this, {pose_.position, degrees * kRadians});
-    else
-        Transform().SetAngle(degrees);
-}
-
 void Body::MoveTo(Vector2 position) {
     target_.position = position;
     isMoving_ = true;

@@ -48,7 +48,6 @@ public:
     void SetPosition(Vector2 position);
     // Degrees; more than one turn counts on.
     float Rotation() const;
-    void SetRotation(float degrees);
     // In the next step, pushing what stands in the way; the velocity afterwards is the one before.
     void MoveTo(Vector2 position);
     void TurnTo(float degrees);

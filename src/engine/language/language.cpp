@@ -226,10 +226,4 @@ int Language::CountKeys(std::string_view table, std::string_view prefix) const {
         std::ranges::count_if(Keys(table), [&](std::string_view key) { return key.starts_with(prefix); }));
 }
 
-bool Language::IsReady(std::string_view, const Locale* locale) const {
-    if (!locale) locale = selected_;
-    if (locale) TablesOf(*locale);
-    return true;
-}
-
 }  // namespace engine

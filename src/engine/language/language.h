@@ -74,9 +74,6 @@ public:
     // Those of the selected locale and its fallbacks.
     std::vector<std::string_view> Keys(std::string_view table) const;
     int CountKeys(std::string_view table, std::string_view prefix) const;
-    // For those who wait until a table is loaded. That happens inside the call, so the answer is always yes:
-    // also for a table that isn't there, or its readers would wait for ever.
-    bool IsReady(std::string_view table, const Locale* locale = nullptr) const;
 
 private:
     friend class TextBinding;

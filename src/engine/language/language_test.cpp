@@ -102,7 +102,6 @@ TEST_F(LanguageTest, ADamagedListOfLanguagesKeepsNobodyWaiting) {
     Language damaged(&*files);
     damaged.Start([](std::span<const Locale> locales) { return locales.empty() ? nullptr : &locales[0]; });
     EXPECT_TRUE(damaged.IsStarted());
-    EXPECT_TRUE(damaged.IsReady("Nothing"));
     EXPECT_EQ(log.Count(LogType::Error), 1);
 }
 

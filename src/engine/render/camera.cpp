@@ -124,11 +124,6 @@ Camera* Cameras::Main() const {
         if (camera->Object().Tag() == "MainCamera") return camera;
     return nullptr;
 }
-Camera* Cameras::Find(std::string_view objectName) const {
-    for (Camera* camera : live_)
-        if (camera->Name() == objectName) return camera;
-    return nullptr;
-}
 
 const std::vector<Camera*>& Cameras::Live() {
     const auto isBefore = [](const Camera* a, const Camera* b) {

@@ -77,7 +77,6 @@ public:
 
     // The first live one whose object is tagged "MainCamera"; null when there is none.
     Camera* Main() const;
-    Camera* Find(std::string_view objectName) const;
     // In drawing order.
     const std::vector<Camera*>& Live();
 

@@ -77,7 +77,6 @@ TEST_F(CameraTest, LookUpsFollowLiveCameras) {
     Camera& overlay = upper.Add<Camera>();
     overlay.kind = CameraKind::Overlay;
     overlay.depth = -5;
-    EXPECT_EQ(cameras.Find("UpperCamera"), &overlay);
     EXPECT_EQ(cameras.Live(), (std::vector<Camera*>{&overlay, camera_}));
     camera_->Object().SetActive(false);
     EXPECT_EQ(cameras.Main(), nullptr);

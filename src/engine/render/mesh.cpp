@@ -85,10 +85,6 @@ void Mesh::RecalculateBounds() {
     bounds_ = engine::Bounds::FromMinMax(min, max);
 }
 
-std::size_t Mesh::VertexCount() const {
-    return simple_ ? simple_->positions.size() : vertexCount_;
-}
-
 void Mesh::Pack() {
     if (!simple_ || simple_->isPacked) return;
     SimpleLists& lists = *simple_;

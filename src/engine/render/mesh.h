@@ -71,7 +71,6 @@ public:
     const engine::Bounds& Bounds() const { return bounds_; }
     void SetBounds(const engine::Bounds& bounds) { bounds_ = bounds; }
 
-    std::size_t VertexCount() const;
     std::size_t IndexCount() const { return indexCount_; }
     std::size_t FirstIndex() const { return firstIndex_; }
 

@@ -18,8 +18,7 @@ Texture& SoftDot() {
         for (int i = 0; i < kSide * kSide; ++i) {
             const float x = (static_cast<float>(i % kSide) + 0.5f) / kSide * 2 - 1;
             const float y = (static_cast<float>(i / kSide) + 0.5f) / kSide * 2 - 1;
-            const float inside = Clamp01(1 - std::sqrt(x * x + y * y));
-            pixels.push_back(ToColor32(Color::White().WithAlpha(inside * inside * (3 - 2 * inside))));
+            pixels.push_back(ToColor32(Color::White().WithAlpha(SmoothStep(1 - std::sqrt(x * x + y * y)))));
         }
         return std::make_unique<Texture>("SoftDot", kSide, kSide, pixels);
     }();

@@ -20,7 +20,7 @@ struct Shots {
 float Ease(BlendEase ease, float t) {
     switch (ease) {
         case BlendEase::Cut: return 1;
-        case BlendEase::EaseInOut: return t * t * (3 - 2 * t);
+        case BlendEase::EaseInOut: return SmoothStep(t);
         case BlendEase::EaseIn: return t * t;
         case BlendEase::EaseOut: return t * (2 - t);
         case BlendEase::Linear: return t;

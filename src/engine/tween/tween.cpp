@@ -135,9 +135,6 @@ bool Tween::IsPlaying() const {
 bool Tween::IsDone() const {
     return !run_ || run_->isOver || run_->isComplete;
 }
-bool Tween::IsComplete() const {
-    return run_ && run_->isComplete;
-}
 double Tween::Elapsed() const {
     return run_ ? run_->Position() : 0;
 }

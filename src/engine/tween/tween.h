@@ -73,7 +73,6 @@ public:
     bool IsPlaying() const;
     // For co_await in a routine: over in whatever way.
     bool IsDone() const;
-    bool IsComplete() const;
     // Seconds since the delay ended, loops included.
     double Elapsed() const;
     // Of all loops, without the delay; endless loops count once. Readable while a sequence is being built.

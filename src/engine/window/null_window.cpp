@@ -37,7 +37,6 @@ public:
     // A game without a display keeps time too, and leaves the processor to others.
     void WaitForNextFrame() override { pacer_.Wait(rate_ > 0 ? rate_ : 60); }
     bool IsVisible() const override { return false; }
-    void SetTitle(const std::string&) override {}
     std::string ClipboardText() const override { return clipboard_; }
     void SetClipboardText(const std::string& text) override { clipboard_ = text; }
 

@@ -115,7 +115,6 @@ public:
         return !isOffscreen_ && !(SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED);
     }
 
-    void SetTitle(const std::string& title) override { SDL_SetWindowTitle(window_, title.c_str()); }
     void SetIcon(Vector2Int size, std::span<const Color32> pixels) override {
         if (pixels.empty() || std::ssize(pixels) != size.x * size.y) return;
         std::vector<Color32> fromTop;

@@ -83,7 +83,6 @@ public:
     // False for offscreen windows: nobody looks at them, so nothing need be copied there.
     virtual bool IsVisible() const = 0;
 
-    virtual void SetTitle(const std::string& title) = 0;
     // Row 0 is at the bottom.
     virtual void SetIcon(Vector2Int /*size*/, std::span<const Color32> /*pixels*/) {}
     // Empty when there is none.

@@ -55,10 +55,6 @@ bool BulletTargetSet::Add(std::int32_t id) {
     return true;
 }
 
-bool BulletTargetSet::Remove(std::int32_t id) {
-    return std::erase(ids_, id) > 0;
-}
-
 bool BulletTargetSet::Contains(std::int32_t id) const {
     return std::ranges::binary_search(ids_, id);
 }

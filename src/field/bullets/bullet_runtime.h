@@ -171,7 +171,6 @@ class BulletTargetSet {
 public:
     // True when the id is new.
     bool Add(std::int32_t id);
-    bool Remove(std::int32_t id);
     bool Contains(std::int32_t id) const;
     void Clear() { ids_.clear(); }
     std::int32_t Count() const { return static_cast<std::int32_t>(ids_.size()); }

@@ -118,6 +118,7 @@ struct BulletTemplateRuntimeData {
     Ref<SceneObject> explosionObjectTemplate;
     bool hasBlackholeEffect = false;
     BulletBlackholeEffectConfig blackholeEffect;
+    // Kept with the record; no bullet heeds it yet.
     bool scaleToZeroBeforeRecycle = false;
     BulletVisualEffectConfig impactVisual;
     BulletVisualEffectConfig areaPulseVisual;

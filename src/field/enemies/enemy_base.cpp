@@ -241,8 +241,7 @@ Routine EnemyBase::CompleteSpawnLifecycleAfterSpawnSetup() {
 
 void EnemyBase::CompleteSpawnLifecycle() {
     if (spawnLifecycleStarted_ || isDead_ || !data_ || !IsActiveAndEnabled()) return;
-    if (const LevelManager* level = LevelManager::TryGetExisting(); level && level->IsInSettlementPhase())
-        return;
+    if (LevelManager::IsRunBeingSettled()) return;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     SceneObject* base = board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
     if (!base) return GameLog::WTF(Name() + "找不到基地塔！");

@@ -87,7 +87,6 @@ public:
 
     LightCollider2D* DetectColl2d() const { return detectColl2d_.Get(); }
     SceneObject* DetectorSigner() const { return detectorSigner_.Get(); }
-    void SetDetectorSigner(SceneObject* signer) { detectorSigner_ = signer; }
     void SetSignerVisible(bool isVisible);
 
 private:

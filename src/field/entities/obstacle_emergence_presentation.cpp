@@ -23,11 +23,6 @@ constexpr float kOvershootHeight = 1.08f;
 constexpr float kFlatWidth = 0.65f;
 constexpr float kSinkWidening = 0.12f;
 
-float Smooth(float x) {
-    x = Clamp01(x);
-    return x * x * (3 - 2 * x);
-}
-
 }  // namespace
 
 void ObstacleEmergencePresentation::Configure(ObstacleBase* owner) {
@@ -102,7 +97,7 @@ void ObstacleEmergencePresentation::OnLateUpdate() {
 
 void ObstacleEmergencePresentation::AnimateBurrow() {
     if (elapsed_ < kSinkSeconds) {
-        const float sunk = Smooth(elapsed_ / kSinkSeconds);
+        const float sunk = SmoothStep(elapsed_ / kSinkSeconds);
         return ApplyPose(1 + kSinkWidening * sunk, 1 - sunk, 0,
                          oldRootPosition_ - obstacle_->Transform().Position());
     }
@@ -122,9 +117,9 @@ void ObstacleEmergencePresentation::AnimateEmergence(float progress) {
     }
     const float height =
         progress < kOvershootAt
-            ? kOvershootHeight * Smooth(progress / kOvershootAt)
-            : Lerp(kOvershootHeight, 1, Smooth((progress - kOvershootAt) / (1 - kOvershootAt)));
-    ApplyPose(Lerp(kFlatWidth, 1, Smooth(progress)), height);
+            ? kOvershootHeight * SmoothStep(progress / kOvershootAt)
+            : Lerp(kOvershootHeight, 1, SmoothStep((progress - kOvershootAt) / (1 - kOvershootAt)));
+    ApplyPose(Lerp(kFlatWidth, 1, SmoothStep(progress)), height);
 }
 
 void ObstacleEmergencePresentation::ApplyPose(float width, float height, float degrees, Vector3 worldOffset) {

@@ -105,10 +105,6 @@ SpriteRenderer* GridUnit::SR() const {
     return renderer_.Get();
 }
 
-void GridUnit::SetSR(SpriteRenderer* renderer) {
-    renderer_ = renderer;
-}
-
 SceneObject* GridUnit::GetSceneObject() const {
     return IsDestroyed() ? nullptr : &Object();
 }

@@ -134,8 +134,6 @@ public:
     void OnDestroy() override;
 
 protected:
-    void SetSR(SpriteRenderer* renderer);
-    void SetCellsGroup(GridCellsGroup* cells) { cellsGroup_ = cells; }
     SpriteRenderer* ResolveUnitSpriteRenderer() const;
 
     bool settingCrossCusor = false;

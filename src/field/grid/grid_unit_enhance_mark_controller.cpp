@@ -18,7 +18,6 @@
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/links/grid_adjacency_rules.h"
-#include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
 
 #include <algorithm>
@@ -69,98 +68,66 @@ struct MarkedUnit {
         return gene ? gene->Tags : std::span<const EItemTag>();
     }
 
+    // It grows and falls while the unit stands on the field.
+    float Price() const {
+        if (const auto* placed = unit.TryGet<FieldItem>()) return placed->Reward();
+        return static_cast<float>(gene ? gene->SellCost : tower ? tower->SellCost : 0);
+    }
+
     const GridUnit& unit;
     std::string id;
     const TowerDataSO* tower = nullptr;
     const GeneDataSO* gene = nullptr;
 };
 
+bool HasLinkEffects(const MarkedUnit& unit) {
+    return LinkEffectTargetRules::GetSourceMask(unit.Record()) != LinkEffectTargetMask::None;
+}
+
 bool IsInventoryDisplayUnit(const GridUnit* unit) {
     return dynamic_cast<const ShopGridUnit*>(unit) || dynamic_cast<const StorageBoxGridUnit*>(unit);
 }
 
-bool IsRank3OrHigherItem(const MarkedUnit& target) {
-    return target.tower ? target.tower->RankLevel > EItemRarity::Rank2
-                        : target.gene && target.gene->RankLevel > 1;
-}
 bool IsMechanicalItem(const MarkedUnit& target) {
     return TrapAdjacencyUtility::IsMechanicalItem(target.ResolveLinkTags(), target.id);
 }
-bool IsGuardTower(const MarkedUnit& target) {
-    return GuardTowerRules::IsGuardFamilyTowerId(target.id);
+
+// Guns that add up what their linked items weigh gain from every gene, since each weighs something.
+bool CountsWeight(const TowerMechanismDefinition& gun) {
+    return (gun.towerMechanic && gun.towerMechanic->kind == TowerMechanicKind::AttackByWeight) ||
+           (gun.manaMechanic && gun.manaMechanic->kind == ManaMechanicKind::HeavyManaGun);
 }
-// Spikes strike what steps on them, and nothing makes none larger.
-bool HasRange(const MarkedUnit& target) {
-    return target.tower && target.tower->AttackRange > 0;
+// The same for what they sell for.
+bool CountsPrices(const TowerMechanismDefinition& gun) {
+    using enum TowerMechanicKind;
+    return gun.towerMechanic && (gun.towerMechanic->kind == AttackByNeighborSellValue ||
+                                 gun.towerMechanic->kind == AttackByCoinAndNeighborSellValue);
 }
-// Nobody attacks a trap, so thorns do nothing on it.
-bool IsNoTrap(const MarkedUnit& target) {
-    return !target.tower ||
-           std::ranges::count(target.tower->MechanismExplanationTypes, MechanismExplanationType::Trap) == 0;
-}
-// Most guns don't care what their neighbours weigh.
-bool CountsWeight(const MarkedUnit& target) {
-    TowerMechanismDefinition mechanism;
-    if (!target.tower || !TowerMechanismDefinition::TryParse(target.id, target.tower->MechParams, mechanism))
-        return false;
-    return (mechanism.towerMechanic && mechanism.towerMechanic->kind == TowerMechanicKind::AttackByWeight) ||
-           (mechanism.manaMechanic && mechanism.manaMechanic->kind == ManaMechanicKind::HeavyManaGun);
-}
-bool IsSafeTarget(const MarkedUnit& target) {
-    return target.id == "P_Safe" || target.id == "P_ClassifiedSafe";
-}
-bool IsTowerLikeUnit(const MarkedUnit& target) {
-    return target.tower != nullptr;
-}
-bool IsAnyUnit(const MarkedUnit&) {
-    return true;
+bool CountsWhatItIs(const MarkedUnit& target, const MarkedUnit& source) {
+    TowerMechanismDefinition gun;
+    return source.gene && target.tower &&
+           TowerMechanismDefinition::TryParse(target.id, target.tower->MechParams, gun) &&
+           (CountsWeight(gun) || (CountsPrices(gun) && source.Price() > 0));
 }
 
-// The items whose marks differ from the usual ones.
+// The items whose marks differ from the usual ones. Whom an item helps says its record's mask.
 struct SpecialMarks {
     std::string_view id;
     EnhanceMarkDirectionRule directions = EnhanceMarkDirectionRule::AllAdjacent;
-    // Says which neighbours gain; null leaves it to the kind of mark.
-    bool (*lights)(const MarkedUnit& target) = nullptr;
     bool refusesConnectors = false;
+    bool countsMechanicalItems = false;
 };
 
 constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_ElectronicScale",
      .directions = EnhanceMarkDirectionRule::LocalVertical,
-     .lights = IsAnyUnit,
      .refusesConnectors = true},
     {.id = "P_CrownofGuns", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
     {.id = "P_DominionCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
     {.id = "P_BlightCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
     {.id = "P_ReinforcedBeam", .refusesConnectors = true},
-    {.id = "P_ValuationCube", .lights = IsRank3OrHigherItem},
-    {.id = "T_ChainTerminator", .lights = IsMechanicalItem},
-    {.id = "T_MartyrSpikes", .lights = IsMechanicalItem},
-    {.id = "P_GlacialCup", .lights = IsGuardTower},
-    {.id = "P_SuctionCup", .lights = IsGuardTower},
-    {.id = "P_MechaNest", .lights = IsGuardTower},
-    {.id = "P_ManaNest", .lights = IsGuardTower},
-    {.id = "P_BlackHoleDriver", .lights = CountsWeight},
-    {.id = "P_BloodleadIngot", .lights = CountsWeight},
-    {.id = "P_GoldenWeight", .lights = CountsWeight},
-    {.id = "P_HeavyWeight", .lights = CountsWeight},
-    {.id = "P_KiloweightLens", .lights = CountsWeight},
-    {.id = "P_LeadManaOrb", .lights = CountsWeight},
-    {.id = "P_Weight", .lights = CountsWeight},
-    {.id = "P_YggdrasilSeed", .lights = CountsWeight},
-    {.id = "P_CorrosiveSpike", .lights = IsNoTrap},
-    {.id = "P_CrystalSpike", .lights = IsNoTrap},
-    {.id = "P_GlitchyThorn", .lights = IsNoTrap},
-    {.id = "P_GoldenThorn", .lights = IsNoTrap},
-    {.id = "P_IronThorn", .lights = IsNoTrap},
-    {.id = "P_SpearHead", .lights = IsNoTrap},
-    {.id = "P_ThornNest", .lights = IsNoTrap},
-    {.id = "P_Scope", .lights = HasRange},
-    {.id = "P_Spring", .lights = HasRange},
-    {.id = "P_SafeKey", .lights = IsSafeTarget},
-    {.id = "P_LuckyKey", .lights = IsSafeTarget},
-    {.id = "P_WateringCan", .lights = IsTowerLikeUnit},
+    {.id = "T_ChainTerminator", .countsMechanicalItems = true},
+    {.id = "T_MartyrSpikes", .countsMechanicalItems = true},
 };
 
 SpecialMarks SpecialMarksOf(std::string_view id) {
@@ -170,14 +137,6 @@ SpecialMarks SpecialMarksOf(std::string_view id) {
 
 EnhanceMarkDirectionRule ResolveEnhanceMarkDirectionRule(const GridUnit& unit) {
     return SpecialMarksOf(GridUnitManager::GetUnitID(&unit)).directions;
-}
-
-// None where no rule of its own decides.
-std::optional<bool> TryCheckSpecialEnhanceMarkActive(const MarkedUnit& source, const MarkedUnit& target) {
-    if (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors) return false;
-    // A connector passes on whatever reaches it.
-    const auto lights = SpecialMarksOf(source.id).lights;
-    return lights && !target.IsConnectorLikeUnit() ? std::optional(lights(target)) : std::nullopt;
 }
 
 std::span<const Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rule, int clockwiseTurns) {
@@ -200,12 +159,6 @@ const GridTile* TryGetEnhanceDisplayTile(Vector2Int position) {
     const GridTile* tile = board ? board->GetTileByGridPos(position) : nullptr;
     return tile && tile->IsUnlocked() && !GridUnit::AffectsEnemyNavigation(tile->gridUnit.Get()) ? tile
                                                                                                  : nullptr;
-}
-
-void ReadPositions(const GridUnit& unit, std::vector<Vector2Int>& positions) {
-    positions.clear();
-    if (const GridUnitManager* units = GridUnitManager::TryGetExisting())
-        units->GetMapGridPosList(&unit, positions);
 }
 
 }  // namespace
@@ -236,11 +189,9 @@ void MarkController::OnUpdate() {
 
 EnhanceMarkVisualKind MarkController::ResolveEnhanceMarkVisualKind(const GridUnit& unit) {
     const MarkedUnit marked(unit);
-    if (LinkEffectTargetRules::GetSourceMask(marked.Record()) == LinkEffectTargetMask())
-        return EnhanceMarkVisualKind::None;
     if (marked.gene) return EnhanceMarkVisualKind::Prop;
-    return ResolveTowerAffectedTags(unit).empty() ? EnhanceMarkVisualKind::None
-                                                  : EnhanceMarkVisualKind::Synergy;
+    return !HasLinkEffects(marked) || ResolveTowerAffectedTags(unit).empty() ? EnhanceMarkVisualKind::None
+                                                                             : EnhanceMarkVisualKind::Synergy;
 }
 
 std::span<const EItemTag> MarkController::ResolveTowerAffectedTags(const GridUnit& unit) {
@@ -262,7 +213,7 @@ std::span<const EItemTag> MarkController::ResolveTowerAffectedTags(const GridUni
 bool MarkController::TryCollectFootprint(const GridUnit& unit, bool isDragged) {
     footprintBuffer.clear();
     if (isDragged) return placeHolder->TryGetCurrentPreviewFootprintGridPositions(footprintBuffer);
-    ReadPositions(unit, footprintBuffer);
+    GridUnitManager::GetMapGridPosList(&unit, footprintBuffer);
     return !footprintBuffer.empty() && std::ranges::all_of(footprintBuffer, TryGetEnhanceDisplayTile);
 }
 
@@ -282,12 +233,15 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
 bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const GridUnit& targetUnit,
                                             EnhanceMarkVisualKind kind) {
     const MarkedUnit source(sourceUnit), target(targetUnit);
+    if (CountsWhatItIs(target, source)) return true;
     if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record()) ||
-        (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())))
+        (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())) ||
+        (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors))
         return false;
-    if (const auto isLit = TryCheckSpecialEnhanceMarkActive(source, target)) return *isLit;
-    return kind == EnhanceMarkVisualKind::Prop ||
-           HasMatchingTag(target.ResolveLinkTags(), ResolveTowerAffectedTags(sourceUnit));
+    if (kind == EnhanceMarkVisualKind::Prop) return true;
+    return SpecialMarksOf(source.id).countsMechanicalItems
+               ? IsMechanicalItem(target)
+               : HasMatchingTag(target.ResolveLinkTags(), ResolveTowerAffectedTags(sourceUnit));
 }
 
 int MarkController::GetEnhanceActivePositionPriority(Vector2Int candidate,
@@ -306,7 +260,7 @@ int MarkController::GetEnhanceActivePositionPriority(Vector2Int candidate,
 
 // Of the cells on which a neighbour touches the footprint only one is lit.
 bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) {
-    ReadPositions(target, targetPositions);
+    GridUnitManager::GetMapGridPosList(&target, targetPositions);
     std::optional<Vector2Int> best;
     for (const Vector2Int candidate : adjacentPositions) {
         const GridTile* tile = TryGetEnhanceDisplayTile(candidate);
@@ -320,13 +274,16 @@ bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) 
 
 void MarkController::RefreshMarksByFootprint(const GridUnit& source, EnhanceMarkVisualKind kind) {
     visiblePositions.clear();
+    const bool showsDull = HasLinkEffects(MarkedUnit(source));
     for (const Vector2Int position : adjacentPositions) {
         const GridTile* tile = TryGetEnhanceDisplayTile(position);
         if (!tile) continue;
         const GridUnit* target = tile->gridUnit.Get();
         const bool isLit = target && target != &source && CheckEnhanceMarkActive(source, *target, kind) &&
                            IsLitPosition(position, *target);
-        SpriteRenderer* mark = SpriteFor(kind, isLit) ? GetOrCreateEnhanceMarkRenderer(position) : nullptr;
+        SpriteRenderer* mark = (isLit || showsDull) && SpriteFor(kind, isLit)
+                                   ? GetOrCreateEnhanceMarkRenderer(position)
+                                   : nullptr;
         if (!mark) continue;
         ApplyEnhanceMarkRenderer(*mark, *tile, kind, isLit);
         visiblePositions.push_back(position);

@@ -77,13 +77,13 @@ void GridUnitManager::UnregisterUnitFromGridTile(GridUnit* unit) {
     batch.ThrowIfFailed();
 }
 
-std::vector<Vector2Int> GridUnitManager::GetMapGridPosList(const GridUnit* unit) const {
+std::vector<Vector2Int> GridUnitManager::GetMapGridPosList(const GridUnit* unit) {
     std::vector<Vector2Int> positions;
     GetMapGridPosList(unit, positions);
     return positions;
 }
 
-void GridUnitManager::GetMapGridPosList(const GridUnit* unit, std::vector<Vector2Int>& positions) const {
+void GridUnitManager::GetMapGridPosList(const GridUnit* unit, std::vector<Vector2Int>& positions) {
     positions.clear();
     const GridMapManager* board = GridMapManager::TryGetExisting();
     if (!unit || !unit->CellsGroup() || !board) return;

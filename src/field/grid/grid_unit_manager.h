@@ -29,8 +29,8 @@ public:
     // Tiles that another unit has taken meanwhile are left alone.
     void UnregisterUnitFromGridTile(GridUnit* unit);
     // One position for each covered cell, each clamped into the map.
-    std::vector<Vector2Int> GetMapGridPosList(const GridUnit* unit) const;
-    void GetMapGridPosList(const GridUnit* unit, std::vector<Vector2Int>& positions) const;
+    static std::vector<Vector2Int> GetMapGridPosList(const GridUnit* unit);
+    static void GetMapGridPosList(const GridUnit* unit, std::vector<Vector2Int>& positions);
 
     // The content id of a tower, gene, offer or stored item; empty for anything else.
     static std::string GetUnitID(const GridUnit* unit);

@@ -10,9 +10,11 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_enhance_mark_controller.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/genes/dynamic_gene_records.h"
 #include "mechanics/links/attribute_runtime_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/tower_tag_runtime_service.h"
+#include "testing/board_numbers.h"
 #include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -127,8 +129,8 @@ TEST_F(Stars, OfATowerAreLitWhereItsTagsCount) {
     EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Towers), 6, {"T_BalloonGun"}), trial, kNeedsSeveral), "");
 }
 
-// What a charm gives may need a fight to be seen. So lit means that the links pass something on, and dull
-// that the gun is as it was.
+// What a charm gives may need a fight to be seen. So lit means that the gun has changed, or that the charm
+// acts on such a gun as time passes; and dull that the gun is as it was.
 TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
     const FamilyException kWorkWithoutThat[] = {
         {"P_ArmorConnector", "It links its neighbours"},
@@ -140,29 +142,31 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
         {"P_IRLaser", "It joins guns by lasers"},
         {"P_ReinforcedBeam", "It lends the best attack to all that touch it"},
     };
-    StartOnOpenBoard(*this);
-    const TowerBase& gun = PutTower(*this, "T_Pistol", {5, 4});
-    const auto numbers = [&] {
-        std::vector<float> values;
-        for (const EUnitProperty property :
-             {EUnitProperty::MaxHp, EUnitProperty::Atk, EUnitProperty::AttackRange,
-              EUnitProperty::AttackSpeed, EUnitProperty::TargetNumToAttack, EUnitProperty::BulletNum,
-              EUnitProperty::BulletSpeed, EUnitProperty::BulletPenetrationNum, EUnitProperty::CriHitRate,
-              EUnitProperty::CriHitDamage})
-            values.push_back(gun.ReadPropertyValue(property));
-        return values;
-    };
-    const std::vector<float> plain = numbers();
-    const auto trial = [&](const std::string& id) -> std::string {
-        GridUnit& charm = PutLinked(id, {5, 5});
-        const bool gives = gun.AttributeRuntime()->HasConnectorLinkProvider(&charm.Object(), true);
-        const bool isChanged = numbers() != plain;
-        const bool isLit = IsLit(charm, *gun.gridUnit);
-        Remove(charm);
-        if (isLit) return gives ? "" : "it is lit, but gives nothing";
-        return isChanged ? "it is dull, but changes the gun" : "";
-    };
-    EXPECT_EQ(FaultsAmong(SomeOf(CharmsForTheBoard(), 40, {"P_UniversalClay"}), trial, kWorkWithoutThat), "");
+    for (const char* id :
+         {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes"}) {
+        SCOPED_TRACE(id);
+        StartOnOpenBoard(*this);
+        TowerBase& gun = PutTower(*this, id, {5, 4});
+        const auto numbers = [&] {
+            UnitNumbers all = ReadNumbers(gun);
+            all.erase("links");
+            return all;
+        };
+        const UnitNumbers plain = numbers();
+        const auto trial = [&](const std::string& charmId) -> std::string {
+            GridUnit& charm = PutLinked(charmId, {5, 5});
+            const bool isChanged = numbers() != plain;
+            const bool acts = gun.AttributeRuntime()->HasConnectorLinkProvider(&charm.Object(), true) &&
+                              DynamicGeneTraits::Of(charmId).Accepts(&gun, nullptr);
+            const bool isLit = IsLit(charm, *gun.gridUnit);
+            Remove(charm);
+            if (isLit) return isChanged || acts ? "" : "it is lit, but gives nothing";
+            return isChanged ? "it is dull, but changes the gun" : "";
+        };
+        EXPECT_EQ(FaultsAmong(SomeOf(CharmsForTheBoard(), 20, {"P_UniversalClay", "P_GoldRing", "P_Weight"}),
+                              trial, kWorkWithoutThat),
+                  "");
+    }
 }
 
 TEST_F(Stars, AreDullBesideAGunThatOldBonesCutOff) {

@@ -161,11 +161,6 @@ constexpr Vector2 kOverlayMargin{4, 4};
 std::vector<const MapAtmosphere*> Active;
 REGISTER_HOOK(ProcessStage::Reset, "MapAtmosphere", [] { Active.clear(); });
 
-float Smooth(float part) {
-    part = Clamp01(part);
-    return part * part * (3 - 2 * part);
-}
-
 }  // namespace
 
 CrystalGlowSource::CrystalGlowSource() = default;
@@ -230,7 +225,7 @@ Vector3 MapAtmosphere::SampleWind(float time) const {
     const float into = Clamp(time - number * cycle, 0.0f, cycle);
     const float gust = cycle - Clamp(windCalmDuration, 0.5f, 0.8f * cycle);
     const float ramp = Clamp(windRampDuration, 0.1f, gust / 2);
-    const float envelope = Smooth(into / ramp) * Smooth((gust - into) / ramp);
+    const float envelope = SmoothStep(into / ramp) * SmoothStep((gust - into) / ramp);
 
     const float most = Clamp(windMaxAngle, 0.0f, 30.0f);
     const float tilt = exact::Atan2(main.y, std::abs(main.x)) * kRadiansToDegrees;

@@ -156,11 +156,10 @@ void Weather::MoveMists(const Rect& area, float seconds, float visibility) {
         mist.uv.x = Repeat(mist.uv.x + seconds * fogSpeed * mist.speed / area.width, 1);
         const Vector2 bob{0, 0.3f * exact::Sin(0.12f * elapsed + mist.phase)};
         // It fades out before it leaves on one side and comes back on the other.
-        const float inside = Clamp01(std::min(mist.uv.x, 1 - mist.uv.x) / 0.13f);
+        const float inside = SmoothStep(std::min(mist.uv.x, 1 - mist.uv.x) / 0.13f);
         const float breath = 0.85f + 0.15f * exact::Sin(0.23f * elapsed + mist.phase);
         fog->Quad(index++, area.Min() + area.Size() * mist.uv + bob, {mist.width, mist.width * mist.aspect},
-                  0.12f * exact::Sin(mist.phase),
-                  {1, 1, 1, visibility * inside * inside * (3 - 2 * inside) * fogOpacity * breath});
+                  0.12f * exact::Sin(mist.phase), {1, 1, 1, visibility * inside * fogOpacity * breath});
     }
     fog->Upload();
 }

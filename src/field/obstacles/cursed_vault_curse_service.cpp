@@ -23,8 +23,7 @@ namespace {
 // Null while the run must not be saved.
 SaveManager* TryGetReadySaves() {
     SaveManager* saves = SaveManager::TryGetExisting();
-    const LevelManager* level = LevelManager::TryGetExisting();
-    return saves && !saves->IsReloadingScene() && !(level && level->IsInSettlementPhase()) ? saves : nullptr;
+    return saves && !saves->IsReloadingScene() && !LevelManager::IsRunBeingSettled() ? saves : nullptr;
 }
 
 Routine SaveNextFrame() {

@@ -112,7 +112,6 @@ public:
     void SetSize(Vector2 size);
     Vector2 WorldSize() const { return box_.worldSize; }
     Vector2 WorldAxisX() const { return box_.worldAxisX; }
-    Vector2 WorldAxisY() const { return box_.worldAxisY; }
 
     Vector2 WorldCenter() const override { return box_.worldCenter; }
     LightColliderShapeType ShapeType() const override { return LightColliderShapeType::Box; }

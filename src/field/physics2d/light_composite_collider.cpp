@@ -40,11 +40,6 @@ void LightCompositeCollider2D::SetRuntimeCollidersActive(bool areActive) {
     EnableBoxes(areActive);
 }
 
-void LightCompositeCollider2D::SetCellsGroup(IFootprint* cells) {
-    cellsGroup_ = cells;
-    isDirty_ = true;
-}
-
 void LightCompositeCollider2D::CollectRuntimeColliders(std::vector<Ref<LightCollider2D>>& colliders) {
     EnsureRuntimeColliders();
     for (const Ref<LightBoxCollider2D>& box : boxes_)

@@ -26,8 +26,6 @@ public:
     void SetTrigger(bool isTrigger);
     bool RuntimeCollidersActive() const { return areActive_; }
     void SetRuntimeCollidersActive(bool areActive);
-    // Otherwise the first one on this object or below it is taken.
-    void SetCellsGroup(IFootprint* cells);
 
     std::span<const Ref<LightBoxCollider2D>> RuntimeColliders() const { return boxes_; }
     // Appends those that are active and enabled.

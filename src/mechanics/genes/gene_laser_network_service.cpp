@@ -74,6 +74,16 @@ private:
 
 }  // namespace
 
+// The templates of its lines, and of what they set off.
+struct GeneLaserNetworkResource {
+    Ref<SceneObject> line, explosion;
+
+    void Prepare(bool requiresExplosion) {
+        line = Load<SceneObject>("Prefabs/Effect/LaserLine");
+        if (requiresExplosion) explosion = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion");
+    }
+};
+
 // The lasers of one hub. Its nodes are found anew in every frame.
 class GeneLaserNetworkBinding {
 public:
@@ -82,11 +92,9 @@ public:
         : gene_(&gene),
           rule_(std::move(configuration)),
           isBog_(rule_.contentId == kBogHub),
-          toxicAcidPools_(toxicAcidPools),
-          lineTemplate_(Load<SceneObject>("Prefabs/Effect/LaserLine")) {
+          toxicAcidPools_(toxicAcidPools) {
         rule_.interval = std::max(0.01f, rule_.interval);
-        if (rule_.contentId == kBlastHub)
-            explosionTemplate_ = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion");
+        resources_.Prepare(rule_.contentId == kBlastHub);
     }
 
     void Tick(float deltaSeconds) {
@@ -187,10 +195,10 @@ private:
         const std::pair<std::int32_t, std::int32_t> key = std::minmax(from.Id, to.Id);
         auto line = lines_.find(key);
         if (line == lines_.end()) {
-            ObjectPool* pool = lineTemplate_ ? ObjectPool::Instance() : nullptr;
+            ObjectPool* pool = resources_.line ? ObjectPool::Instance() : nullptr;
             if (!pool) return;
             line =
-                lines_.emplace(key, Line{PooledLaserLineVisual(pool->GetObject(lineTemplate_.Get(), true))})
+                lines_.emplace(key, Line{PooledLaserLineVisual(pool->GetObject(resources_.line.Get(), true))})
                     .first;
         }
         line->second.isEmitted = true;
@@ -267,14 +275,14 @@ private:
     }
 
     void TryExplode(const Node& from, Vector2 point, std::int32_t damage) const {
-        if (!explosionTemplate_ || !from.Tower || !Random::Shared().Chance(100 * rule_.explosionChance))
+        if (!resources_.explosion || !from.Tower || !Random::Shared().Chance(100 * rule_.explosionChance))
             return;
         const std::int32_t share = PercentOf(static_cast<float>(damage), rule_.explosionDamagePercent);
         if (share == 0) return;
         BulletInfo info{.sourceID = rule_.contentId};
         AreaBulletSpawn explosion =
             Explosion::Make(from.Tower.Get(), nullptr, rule_.explosionRadius, share).ToArea(info);
-        explosion.objectTemplate = explosionTemplate_.Get();
+        explosion.objectTemplate = resources_.explosion.Get();
         explosion.position = Vector3(point);
         BulletRuntimeSpawnUtility::SpawnAreaBullet(explosion);
     }
@@ -283,7 +291,7 @@ private:
     GeneLaserNetworkConfiguration rule_;
     bool isBog_;
     const ToxicAcidPoolRegistry& toxicAcidPools_;
-    Ref<SceneObject> lineTemplate_, explosionTemplate_;
+    GeneLaserNetworkResource resources_;
     // By the ids of their two ends, the smaller first.
     std::map<std::pair<std::int32_t, std::int32_t>, Line> lines_;
     // Since the last damage.

@@ -21,6 +21,10 @@ namespace {
 
 constexpr float kLargest = std::numeric_limits<float>::max();
 
+float SanitizeNonNegativeFinite(float value) {
+    return value > 0 ? std::min(value, kLargest) : 0;
+}
+
 // An interval that lacks only a rounding error is complete.
 std::int32_t CalculateCompletedIntervals(float elapsed, float interval) {
     return ToInt32((static_cast<double>(elapsed) + 0.0001) / static_cast<double>(interval));
@@ -90,7 +94,7 @@ private:
         const UnitState* bell = Source->Gene ? Source->Gene->UnitState() : nullptr;
         const float bonus =
             bell ? bell->ShadowBellDurationGrowthBonus() * static_cast<float>(ApplicationCount) : 0;
-        spawner.SetUniqueDurationBonus(Source->ObjectId, Clamp(bonus, 0.0f, kLargest));
+        spawner.SetUniqueDurationBonus(Source->ObjectId, SanitizeNonNegativeFinite(bonus));
     }
     void OnSpawnerRemoved(GuardPhantomService& spawner) override {
         spawner.RemoveUniqueDurationBonus(Source->ObjectId);

@@ -21,6 +21,17 @@ namespace game {
 
 namespace {
 
+std::int32_t CalculateManaGoldCoin(std::int32_t mana, std::int32_t manaPerCoin, std::int32_t coinPerThreshold,
+                                   std::int32_t maximumVirtualCoin) {
+    if (std::min({mana, manaPerCoin, coinPerThreshold, maximumVirtualCoin}) < 1) return 0;
+    return std::min(maximumVirtualCoin, MultiplySaturating(coinPerThreshold, mana / manaPerCoin));
+}
+
+std::int32_t AdvanceManaSplitter(std::int32_t extra, std::int32_t thresholds, std::int32_t perThreshold,
+                                 std::int32_t maximum) {
+    return std::min(maximum, AddSaturating(extra, MultiplySaturating(thresholds, perThreshold)));
+}
+
 // Virtual coins for the mana that it holds.
 class ManaGoldOrbSourceBinding final : public ManaGeneSourceBinding {
 public:
@@ -34,9 +45,10 @@ public:
 
 private:
     void RefreshVirtualCoin(std::int32_t total) const {
-        const std::int32_t coins =
-            MultiplySaturating(Rule.coinPerThreshold, total / std::max(1, Rule.manaPerCoin));
-        VirtualCoinManager::SetSourceValue(coinKey_, std::min(Rule.maximumVirtualCoin, coins), ObjectId);
+        VirtualCoinManager::SetSourceValue(
+            coinKey_,
+            CalculateManaGoldCoin(total, Rule.manaPerCoin, Rule.coinPerThreshold, Rule.maximumVirtualCoin),
+            ObjectId);
     }
 
     const std::int32_t coinKey_ = VirtualCoinManager::CreateSourceKey();
@@ -76,8 +88,8 @@ public:
         relay_->Retain(std::abs(Rule.damageReductionPercent), ResolveSplitCount());
     }
     void OnManaGained(std::int32_t amount) override {
-        const std::int32_t gain = MultiplySaturating(CountCombatMana(amount), Rule.splitPerThreshold);
-        SetExtraSplit(std::min(Rule.maximumExtraSplit, AddSaturating(extraSplit_, gain)));
+        SetExtraSplit(AdvanceManaSplitter(extraSplit_, CountCombatMana(amount), Rule.splitPerThreshold,
+                                          Rule.maximumExtraSplit));
     }
     void OnCombatEnd() override {
         accumulatedMana_ = 0;

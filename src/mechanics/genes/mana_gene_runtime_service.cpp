@@ -56,7 +56,9 @@ bool IsAstral(const Self::LinkPtr& link) {
 // ---- beginning and end
 
 ManaGeneRuntimeService::ManaGeneRuntimeService(const StatusSession& session)
-    : session_(session), suspendedLinks_([this](const LinkPtr& link) { EndLink(link); }) {}
+    : session_(session),
+      suspendedLinks_([this](const LinkPtr& link) { EndLink(link); },
+                      [this](const SceneObject&, const LinkPtr& link) { GiveBackLink(link); }) {}
 
 AbilityRuntimeId ManaGeneRuntimeService::RegisterManaGeneGameplayDefinitions(GameplayCatalogSet& catalogs) {
     const GameplayAbilityDefinitionBuilder builder{
@@ -230,9 +232,7 @@ void ManaGeneRuntimeService::ApplyManaGeneLink(SceneObject* unit, AbilitySystemC
     link->Target = target;
     link->TargetTower = tower;
     link->ApplicationCount = std::max(1, applicationCount);
-    link->IsActive = true;
-    target->Links.push_back(link);
-    source->Links.push_back(link);
+    AttachLink(link);
     bool works = goesOn;
     try {
         if (!goesOn) works = link->Activate();
@@ -253,6 +253,12 @@ bool ManaGeneRuntimeService::EnsureProjectileAbility(ManaGeneTargetRegistration&
                                          "Mana Gene 链接命中", target.ProjectileAbility);
 }
 
+void ManaGeneRuntimeService::AttachLink(const LinkPtr& link) {
+    link->IsActive = true;
+    link->Target->Links.push_back(link);
+    link->Source->Links.push_back(link);
+}
+
 void ManaGeneRuntimeService::DetachLink(const LinkPtr& link) {
     link->IsActive = false;
     std::erase(link->Target->Links, link);
@@ -270,6 +276,14 @@ void ManaGeneRuntimeService::EndLink(const LinkPtr& link) {
     batch.Dispose(link);
     if (IsAstral(link)) batch.Run([&] { RefreshAstralTarget(*link->Target); });
     batch.ThrowIfFailed();
+}
+
+// A sleeping unit still gains mana, and its phantoms live on.
+void ManaGeneRuntimeService::GiveBackLink(const LinkPtr& link) {
+    if (!link->Source->IsActive || FindTarget(link->Target->OwnerObject.Get()) != link->Target)
+        return EndLink(link);
+    AttachLink(link);
+    if (IsAstral(link)) RefreshAstralTarget(*link->Target);
 }
 
 void ManaGeneRuntimeService::ClearManaGeneLinks(const SceneObject* unit) {
@@ -363,7 +377,6 @@ void ManaGeneRuntimeService::OnManaGeneCombatEnd() {
         if (source->IsActive) source->OnCombatEnd();
     for (const LinkPtr& link : links)
         if (link->IsActive) link->OnCombatEnd();
-    suspendedLinks_.ForEach([](const LinkPtr& link) { link->OnCombatEnd(); });
 }
 
 // ---- astral anchors

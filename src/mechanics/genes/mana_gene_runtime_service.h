@@ -112,9 +112,11 @@ private:
     std::vector<SourcePtr> CopySources() const;
     TargetPtr EnsureTarget(SceneObject& unit, EntityHandle entity);
     bool EnsureProjectileAbility(ManaGeneTargetRegistration& target, AbilitySystemComponent& system) const;
-    // Out of the lists of both its ends.
+    // Into and out of the lists of both its ends.
+    static void AttachLink(const LinkPtr& link);
     static void DetachLink(const LinkPtr& link);
     void EndLink(const LinkPtr& link);
+    void GiveBackLink(const LinkPtr& link);
     void RemoveLink(const LinkPtr& link);
     void ClearTarget(ManaGeneTargetRegistration& target);
     std::int32_t ReadGrowth(const SceneObject* source, ManaGeneGrowthKind kind) const;

@@ -109,9 +109,7 @@ void MoneyTreeWalker::RefreshOccupiedCells(const GridMapManager& map) {
     const Vector2 position = gene_->Transform().Position().XY();
     if (!occupiedGridPositions_.empty() && (position - lastOwnerPosition_).Length() < 0.01f) return;
     lastOwnerPosition_ = position;
-    occupiedGridPositions_.clear();
-    if (const GridUnitManager* units = GridUnitManager::TryGetExisting(); units && gene_->gridUnit)
-        occupiedGridPositions_ = units->GetMapGridPosList(gene_->gridUnit.Get());
+    GridUnitManager::GetMapGridPosList(gene_->gridUnit.Get(), occupiedGridPositions_);
     if (Vector2Int cell; occupiedGridPositions_.empty() && map.TryWorldPosToGridPosNoClamp(position, cell))
         occupiedGridPositions_.push_back(cell);
 }

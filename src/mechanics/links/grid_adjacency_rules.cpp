@@ -23,23 +23,6 @@ namespace {
 
 constexpr Vector2Int kSides[] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1}};
 
-bool Touch(std::span<const Vector2Int> first, std::span<const Vector2Int> second) {
-    for (const Vector2Int a : first)
-        for (const Vector2Int b : second)
-            if (std::abs(a.x - b.x) + std::abs(a.y - b.y) == 1) return true;
-    return false;
-}
-
-// False when there is no grid, or the unit has no footprint.
-bool CollectCells(const GridUnit* unit, std::vector<Vector2Int>& positions) {
-    const auto* map = GridMapManager::TryGetExisting();
-    const GridCellsGroup* cells = unit ? unit->CellsGroup() : nullptr;
-    if (!map || !cells) return false;
-    for (const Vector2Int cell : cells->GetAllValidGridPos())
-        positions.push_back(map->WorldPosToGridPos(cells->GridPosToWorldPos(cell)));
-    return true;
-}
-
 // A quick look at the tiles around the footprint's box. It spares most links the search for neighbours.
 bool MayTouchAnObstacle(const GridUnit* unit) {
     const auto* map = GridMapManager::TryGetExisting();
@@ -57,12 +40,18 @@ bool MayTouchAnObstacle(const GridUnit* unit) {
 
 }  // namespace
 
+bool GridAdjacencyRules::ShareASide(std::span<const Vector2Int> first, std::span<const Vector2Int> second) {
+    for (const Vector2Int a : first)
+        for (const Vector2Int b : second)
+            if (std::abs(a.x - b.x) + std::abs(a.y - b.y) == 1) return true;
+    return false;
+}
+
 bool GridAdjacencyRules::AreNeighbors(const SceneObject* first, const SceneObject* second) {
-    const auto* units = GridUnitManager::TryGetExisting();
-    if (!units || first == second) return false;
+    if (first == second) return false;
     const GridUnit* a = PocketDimensionAdjacency::GetEffectiveGrid(first);
     const GridUnit* b = PocketDimensionAdjacency::GetEffectiveGrid(second);
-    return a && b && a != b && Touch(units->GetMapGridPosList(a), units->GetMapGridPosList(b));
+    return a != b && GridUnitAdjacencyUtility::AreAdjacentNoAlloc(a, b);
 }
 
 TowerBase* PocketDimensionAdjacency::GetWeapon() {
@@ -124,7 +113,7 @@ bool PocketDimensionAdjacency::HasMapOccupancy(const SceneObject* object) {
 
 TowerBase* GridUnitAdjacencyUtility::FindAdjacentBasementTower(const GridUnit* center) {
     const ScratchList<Vector2Int> cells;
-    if (!CollectCells(center, *cells)) return nullptr;
+    GridUnitManager::GetMapGridPosList(center, *cells);
     for (const Vector2Int cell : cells)
         for (const Vector2Int side : kSides)
             if (TowerBase* dragon = FindBasementAt(center, cell + side)) return dragon;
@@ -141,7 +130,9 @@ TowerBase* GridUnitAdjacencyUtility::FindBasementAt(const GridUnit* center, Vect
 
 bool GridUnitAdjacencyUtility::AreAdjacentNoAlloc(const GridUnit* first, const GridUnit* second) {
     const ScratchList<Vector2Int> a, b;
-    return CollectCells(first, *a) && CollectCells(second, *b) && Touch(*a, *b);
+    GridUnitManager::GetMapGridPosList(first, *a);
+    GridUnitManager::GetMapGridPosList(second, *b);
+    return GridAdjacencyRules::ShareASide(*a, *b);
 }
 
 void AdjacentRecoverTargetUtility::ForEachAdjacentRecoverable(TowerBase* centerTower,

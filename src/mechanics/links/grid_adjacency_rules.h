@@ -4,6 +4,7 @@
 #include "engine/base/vector.h"
 
 #include <functional>
+#include <span>
 #include <vector>
 
 namespace engine {
@@ -20,6 +21,7 @@ class TowerBase;
 
 struct GridAdjacencyRules {
     // Whether some cell of the one shares a side with some cell of the other.
+    static bool ShareASide(std::span<const Vector2Int> first, std::span<const Vector2Int> second);
     static bool AreNeighbors(const SceneObject* first, const SceneObject* second);
 };
 

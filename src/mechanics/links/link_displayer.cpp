@@ -9,6 +9,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_map_path_finder.h"
 #include "field/grid/grid_unit_manager.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
 
@@ -22,11 +23,6 @@ REGISTER_TYPE(LinkDisplayer).Field("lineTemplate", &LinkDisplayer::lineTemplate)
 namespace {
 
 constexpr float kPathSeconds = 3;
-
-std::vector<Vector2Int> CellsOf(const GridUnit* unit) {
-    const auto* grid = GridUnitManager::TryGetExisting();
-    return grid && unit ? grid->GetMapGridPosList(unit) : std::vector<Vector2Int>();
-}
 
 GridUnit* GridUnitOf(const ILinkable* linkable) {
     const SceneObject* object = linkable ? linkable->GetSceneObject() : nullptr;
@@ -111,7 +107,7 @@ void LinkManager::DrawUnitPath(GridUnit* unit) {
     if (isDragging_ || !unit || !displayer) return;
     displayer->ClearPaths();
     displayer->SetAutoClear(kPathSeconds);
-    const std::vector<Vector2Int> own = CellsOf(unit);
+    const std::vector<Vector2Int> own = GridUnitManager::GetMapGridPosList(unit);
 
     // A gene shows all the ways that leave it; a tower one way from each cell of its linked units.
     if (unit->TryGet<GeneBase>()) {
@@ -120,7 +116,7 @@ void LinkManager::DrawUnitPath(GridUnit* unit) {
                 for (const Vector2Int end : *ends) displayer->DrawPath(cell, end);
     } else if (auto* tower = unit->TryGet<TowerBase>()) {
         for (const auto& linked : tower->GetLinks()) {
-            for (const Vector2Int cell : CellsOf(GridUnitOf(linked.Get()))) {
+            for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(GridUnitOf(linked.Get()))) {
                 const auto* ends = AllLinksP2P.Find(cell);
                 if (!ends) continue;
                 if (const auto end = std::ranges::find_first_of(*ends, own); end != ends->end())
@@ -158,11 +154,7 @@ void LinkManager::HideUnitOutline(GridUnit* unit) {
 }
 
 bool LinkManager::AreAdjacent(const GridUnit* first, const GridUnit* second) {
-    const std::vector<Vector2Int> others = CellsOf(second);
-    for (const Vector2Int cell : CellsOf(first))
-        for (const Vector2Int other : others)
-            if (std::abs(cell.x - other.x) + std::abs(cell.y - other.y) == 1) return true;
-    return false;
+    return GridUnitAdjacencyUtility::AreAdjacentNoAlloc(first, second);
 }
 
 bool LinkManager::CheckHasTagEffect(const ILinkable* first, const ILinkable* second) {

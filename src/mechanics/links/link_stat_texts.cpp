@@ -127,6 +127,11 @@ std::string Digits(float value, float stepsPerOne) {
     return Format("{0:0.##}", RoundHalfToEven(std::abs(value) * stepsPerOne) / stepsPerOne);
 }
 
+std::string FormatAttributeFloatingValue(EPropertyBonusType bonusType, float value, bool forcePercent) {
+    const bool isPercent = forcePercent || bonusType == EPropertyBonusType::Percent;
+    return (value < 0 ? "-" : "") + Digits(value, 100) + (isPercent ? "%" : "");
+}
+
 std::optional<Text> Signed(const std::string& label, float change, const std::string& amount,
                            const char* gap = " ") {
     if (ApproximatelyZero(change)) return std::nullopt;
@@ -166,19 +171,21 @@ std::optional<Text> DescribeAttribute(const Change& change, const TowerBase* tow
     const EUnitProperty property = change.AttributeProperty;
     if (change.AttributeBonusType == EPropertyBonusType::None || !IsShown(tower, property))
         return std::nullopt;
-    const bool isPercent = change.AttributeBonusType == EPropertyBonusType::Percent;
     float delta = change.DeltaValue();
     if (change.NewStack > change.OldStack || delta > 0) {
         if (delta > 0 && ShouldSuppressCappedStatIncrease(tower, property)) return std::nullopt;
     } else {
         if (ApproximatelyZero(delta) && change.NewStack == 0 && change.OldStack >= 1)
             delta = -change.OldAppliedValue;
-        GameLog::LogFormat("[GEChanged]{0}{1}{2}", EnumName(property), ToInt32(delta), isPercent ? "%" : "");
+        GameLog::LogFormat("[GEChanged]{0}{1}{2}", EnumName(property), ToInt32(delta),
+                           change.AttributeBonusType == EPropertyBonusType::Percent ? "%" : "");
     }
     if (property == EUnitProperty::CriHitDamage) delta *= 100;
-    const bool showsPercent =
-        isPercent || IsOneOf(property, {EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage});
-    return Signed(Label(EnumName(property)), delta, Digits(delta, 100) + (showsPercent ? "%" : ""));
+    if (ApproximatelyZero(delta)) return std::nullopt;
+    const bool forcePercent = IsOneOf(property, {EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage});
+    return Text{Label(EnumName(property)) + (delta > 0 ? " +" : " ") +
+                    FormatAttributeFloatingValue(change.AttributeBonusType, delta, forcePercent),
+                delta > 0};
 }
 
 // False when the change has no text.

@@ -30,6 +30,14 @@ void LinkedCombatTargetRegistration::ReleaseEntity() {
     Ability = {};
 }
 
+LinkedCombatRegistry::LinkedCombatRegistry(const StatusSession& session)
+    : session_(session),
+      sources_(session),
+      suspended_({}, [this](const SceneObject& unit, const std::vector<LinkedCombatContribution>& had) {
+          if (const TargetPtr target = FindTarget(&unit))
+              target->Contributions.insert(target->Contributions.end(), had.begin(), had.end());
+      }) {}
+
 void LinkedCombatRegistry::RegisterSource(SceneObject& gene, EntityHandle entity,
                                           const LinkedCombatRuleSet& rules) {
     RemoveSource(gene.InstanceId());
@@ -93,9 +101,6 @@ void LinkedCombatRegistry::SetContributions(LinkedCombatTargetRegistration& targ
 void LinkedCombatRegistry::ResetIntervals() {
     for (const auto& [id, target] : targets_)
         for (LinkedCombatContribution& one : target->Contributions) one.ResetInterval();
-    suspended_.ForEach([](std::vector<LinkedCombatContribution>& contributions) {
-        for (LinkedCombatContribution& one : contributions) one.ResetInterval();
-    });
 }
 
 void LinkedCombatRegistry::ReleaseEntity(std::int32_t objectId, bool forgetReusableState) {

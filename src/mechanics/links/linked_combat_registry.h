@@ -37,7 +37,7 @@ public:
     using SourcePtr = std::shared_ptr<const LinkedCombatSourceRegistration>;
     using TargetPtr = std::shared_ptr<LinkedCombatTargetRegistration>;
 
-    explicit LinkedCombatRegistry(const StatusSession& session) : session_(session), sources_(session) {}
+    explicit LinkedCombatRegistry(const StatusSession& session);
 
     void RegisterSource(SceneObject& gene, EntityHandle entity, const LinkedCombatRuleSet& rules);
     // What it has given goes from every unit at once.

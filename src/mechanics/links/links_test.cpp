@@ -16,6 +16,7 @@
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
@@ -268,7 +269,8 @@ TEST_F(Links, EveryGeneThatChangesShotsIsFiredFromAGun) {
     for (const std::string& id : GameBlackBoard::Instance()->GetAllGenesID()) {
         SCOPED_TRACE(id);
         const Ref<GeneBase> gene = PutGene(*this, id, {1, 0});
-        if (gene && shots.SourceRulesOf(&gene->Object()) && gun.HasLink(gene.Get())) {
+        if (gene && shots.SourceRulesOf(&gene->Object()) && gun.HasLink(gene.Get()) &&
+            LinkEffectReach::CanApply(&gene->Object(), &gun.Object())) {
             ++fired;
             EXPECT_FALSE(shots.ProvidersOf(&gun.Object()).empty());
             const std::int64_t health = dummy.Health();

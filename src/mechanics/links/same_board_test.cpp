@@ -134,8 +134,6 @@ TEST_F(Elsewhere, StunsAndDeathsLeaveAllOthersAsTheyWere) {
     if (LongTests()) genes = Placeable('P');
     for (const Sleeper sleeper : {Sleeper::Apart, Sleeper::Linked}) {
         SCOPED_TRACE(sleeper == Sleeper::Apart ? "a gun apart sleeps" : "the linked guns sleep");
-        // Its phantoms stand still while their gun sleeps through a change of links.
-        if (sleeper == Sleeper::Linked) std::erase(genes, "P_PhantomManaBox");
         for (std::size_t first = 0; first < genes.size(); first += std::size(kPlaces)) {
             const auto some =
                 std::span(genes).subspan(first, std::min(std::size(kPlaces), genes.size() - first));

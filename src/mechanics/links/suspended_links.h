@@ -22,7 +22,7 @@ public:
 
 protected:
     ~LinkSuspension() = default;
-    // A unit that sleeps is given nothing, so what it had waits for the update after it has woken.
+    // A unit that sleeps is given nothing by an update, and keeps what it had until it wakes.
     static bool IsAwaited(const SceneObject* source, const SceneObject* target);
 
 private:
@@ -34,8 +34,12 @@ template <class Gathered>
 class SuspendedLinks final : public LinkSuspension {
 public:
     using End = std::function<void(Gathered&)>;
+    using GiveBack = std::function<void(SceneObject& target, Gathered&)>;
 
-    explicit SuspendedLinks(End end = {}) : end_(std::move(end)) {}
+    // What a sleeping unit had is given back to it at once, or else waits here for the update after it has
+    // woken.
+    explicit SuspendedLinks(End end = {}, GiveBack giveBack = {})
+        : end_(std::move(end)), giveBack_(std::move(giveBack)) {}
 
     void Suspend(SceneObject* source, SceneObject* target, Gathered gathered) {
         if (source && target) return links_.push_back({source, target, std::move(gathered)});
@@ -57,6 +61,8 @@ public:
     void EndUpdate() override {
         LinkSuspension::EndUpdate();
         EndLinks([](const Link& link) { return !IsAwaited(link.source.Get(), link.target.Get()); });
+        if (giveBack_)
+            for (Link& link : std::exchange(links_, {})) giveBack_(*link.target, link.gathered);
     }
     void Clear() {
         EndLinks([](const Link&) { return true; });
@@ -80,6 +86,7 @@ private:
     }
 
     End end_;
+    GiveBack giveBack_;
     std::vector<Link> links_;
 };
 

@@ -57,10 +57,8 @@ bool ChargeAccelerationRules::IsLinkInLocalVerticalDirection(const GridUnit* own
 
 bool ChargeAccelerationRules::IsGridUnitInLocalDirection(const GridUnit* origin, const GridUnit* target,
                                                          Vector2Int offset) {
-    const GridUnitManager* units = GridUnitManager::TryGetExisting();
-    if (!origin || !target || !units) return false;
-    const std::vector<Vector2Int> targetCells = units->GetMapGridPosList(target);
-    return std::ranges::any_of(units->GetMapGridPosList(origin), [&](Vector2Int cell) {
+    const std::vector<Vector2Int> targetCells = GridUnitManager::GetMapGridPosList(target);
+    return std::ranges::any_of(GridUnitManager::GetMapGridPosList(origin), [&](Vector2Int cell) {
         return std::ranges::count(targetCells, cell + offset) > 0;
     });
 }

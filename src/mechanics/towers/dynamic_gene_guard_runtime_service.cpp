@@ -159,6 +159,7 @@ void Service::ReleaseGuardGeneLink(DynamicGeneLink& link) {
     const float duration = std::exchange(link.PhantomDuration, 0.0f);
     if (const auto spawner = std::exchange(link.PhantomService, {}).lock()) {
         spawner->RemoveSpawnModifier(&link);
+        spawner->SetPace(&link, 0);
         spawner->AddBonusDuration(-duration);
     }
 }
@@ -186,7 +187,7 @@ void Service::RefreshCup(DynamicGeneLink& link, float deltaSeconds) const {
         std::min(gene.maximumStationaryAttackPercent, steps * gene.attackPercentPerStationaryStep)));
 }
 
-// All such genes on one tower share a spawner. The first sets its pace, and their durations add up.
+// All such genes on one tower share a spawner. The quickest sets its pace, and their durations add up.
 void Service::RefreshShadowMaker(DynamicGeneLink& link) {
     const GuardGeneConfiguration& gene = link.Source->Guard;
     std::shared_ptr<GuardPhantomService> spawner = link.PhantomService.lock();
@@ -207,8 +208,9 @@ void Service::RefreshShadowMaker(DynamicGeneLink& link) {
             gene.phantomDurationPerWeightStep *
             std::floor(std::max(0.0f, WeightManager::GetWeight(link.Target())) / gene.weightPerDurationStep);
     seconds = link.IsUsable() ? link.Scaled(seconds) : 0;
-    if (!Approximately(seconds, link.PhantomDuration))
-        spawner->AddBonusDuration(seconds - std::exchange(link.PhantomDuration, seconds));
+    if (Approximately(seconds, link.PhantomDuration)) return;
+    spawner->AddBonusDuration(seconds - std::exchange(link.PhantomDuration, seconds));
+    spawner->SetPace(&link, seconds > 0 ? gene.phantomSpawnInterval : 0);
 }
 
 void Service::RefreshThornNest(DynamicGeneLink& link, float deltaSeconds) const {

@@ -216,7 +216,7 @@ void GuardPhantomService::DestroyPhantoms() {
 void GuardPhantomService::HandleCombatStart() {
     if (!IsActive()) return;
     isCombatActive_ = true;
-    spawnTimer_ = settings_.spawnInterval;
+    spawnTimer_ = SpawnInterval();
     DestroyPhantoms();
 }
 
@@ -280,6 +280,18 @@ void GuardPhantomService::SetUniqueDurationBonus(std::int32_t sourceId, float bo
     AddBonusDuration(largest - std::exchange(appliedUniqueDurationBonus_, largest));
 }
 
+void GuardPhantomService::SetPace(const IGuardPhantomSpawnModifier* source, float spawnInterval) {
+    paces_.erase(source);
+    if (spawnInterval <= 0) return;
+    paces_[source] = std::max(spawnInterval, kShortestSpawnInterval);
+    spawnTimer_ = std::min(spawnTimer_, SpawnInterval());
+}
+
+float GuardPhantomService::SpawnInterval() const {
+    const auto quickest = std::ranges::min_element(paces_, {}, &decltype(paces_)::value_type::second);
+    return quickest == paces_.end() ? settings_.spawnInterval : quickest->second;
+}
+
 // ---- spawning
 
 void GuardPhantomService::SpawnPhantom(float lifetime, bool includeGlobalDurationBonus,
@@ -340,7 +352,7 @@ void GuardPhantomService::Tick() {
     spawnTimer_ -= seconds;
     if (spawnTimer_ > 0) return;
     SpawnManualPhantom(0, true);
-    spawnTimer_ += settings_.spawnInterval;
+    spawnTimer_ += SpawnInterval();
 }
 
 void GuardPhantomService::TickPhantoms(float seconds) {

@@ -72,6 +72,9 @@ public:
     void SetUniqueDurationBonus(std::int32_t sourceId, float bonus);
     void RemoveUniqueDurationBonus(std::int32_t sourceId) { SetUniqueDurationBonus(sourceId, 0); }
     float CurrentPhantomDuration() const { return settings_.phantomDuration + bonusDuration_; }
+    // Of several paces the quickest counts, and without any the spawner's own. 0 takes one back.
+    void SetPace(const IGuardPhantomSpawnModifier* source, float spawnInterval);
+    float SpawnInterval() const;
 
     // Each leaves before it is destroyed.
     void AddSpawnModifier(IGuardPhantomSpawnModifier* modifier);
@@ -110,6 +113,7 @@ private:
     std::vector<IGuardPhantomSpawnModifier*> spawnModifiers_;
     std::vector<IGuardPhantomLifecycleListener*> lifecycleListeners_;
     std::map<std::int32_t, float> uniqueDurationBonuses_;
+    std::map<const IGuardPhantomSpawnModifier*, float> paces_;
     SubscriptionBag subscriptions_;
     float spawnTimer_ = 0, bonusDuration_ = 0, appliedUniqueDurationBonus_ = 0;
     std::int64_t lastShadowPurgeFixedTick_ = -1;

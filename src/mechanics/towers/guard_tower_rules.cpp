@@ -2,7 +2,6 @@
 
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
-#include "field/grid/grid_unit_manager.h"
 #include "field/physics2d/light_body.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/towers/guard_formation_service.h"
@@ -52,15 +51,8 @@ bool GuardTowerRules::IsGuardFamilyTower(const TowerBase* tower) {
 }
 
 bool GuardTowerRules::IsAdjacentLink(const GridUnit* towerGridUnit, const ILinkable* link) {
-    GridUnitManager* units = GridUnitManager::TryGetExisting();
-    const GridUnit* other =
-        link ? PocketDimensionAdjacency::GetEffectiveGrid(link->GetSceneObject()) : nullptr;
-    if (!towerGridUnit || !units || !other) return false;
-    const auto otherCells = units->GetMapGridPosList(other);
-    for (const Vector2Int own : units->GetMapGridPosList(towerGridUnit))
-        for (const Vector2Int cell : otherCells)
-            if (std::abs(own.x - cell.x) + std::abs(own.y - cell.y) == 1) return true;
-    return false;
+    return link && GridUnitAdjacencyUtility::AreAdjacentNoAlloc(
+                       towerGridUnit, PocketDimensionAdjacency::GetEffectiveGrid(link->GetSceneObject()));
 }
 
 std::int32_t GuardTowerRules::CountAdjacentGuardFamilyItems(const TowerBase* tower) {

@@ -20,6 +20,7 @@ public:
 
     Ref<VirtualCamera> standbyCamera, combatCamera, shopCamera, lootFocusCamera, lootEndCamera,
         openChunkCamera;
+    // For AutoFocusBetweenTwo, which no shot uses yet: the loot is seen as its camera stands.
     float lootFocusCameraSizeScale = 1;
     float lootFocusCameraMinSize = 3;
     float lootFocusCameraMaxSize = 6;

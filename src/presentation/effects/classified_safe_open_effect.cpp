@@ -100,11 +100,6 @@ const Frames& LoadSprites(Tier tier) {
     return entry->second;
 }
 
-float Smooth01(float value) {
-    const float share = Clamp01(value);
-    return share * share * (3 - 2 * share);
-}
-
 float Between(float least, float most) {
     return Random::Shared().Range(least, most);
 }
@@ -200,8 +195,8 @@ private:
         place.Translate(piece.velocity * deltaTime);
         place.Rotate(piece.angularVelocity * deltaTime);
         place.SetLocalScale(Vector3::One() * Lerp(piece.startScale, piece.endScale,
-                                                  config_.IsSmoke ? Smooth01(progress) : progress));
-        const float opacity = 1 - Smooth01(InverseLerp(config_.FadeStart, 1, progress));
+                                                  config_.IsSmoke ? SmoothStep(progress) : progress));
+        const float opacity = 1 - SmoothStep(InverseLerp(config_.FadeStart, 1, progress));
         piece.renderer->SetColor(Color::White().WithAlpha(opacity * (config_.IsSmoke ? 0.82f : 1)));
     }
 

@@ -37,30 +37,38 @@ void TrimInPlace(std::string& text) {
     text = std::string(Trim(text));
 }
 
+std::vector<DifficultyModifierData> LoadModifierRows() {
+    std::vector<DifficultyModifierData> rows;
+    for (const auto& asset : LoadAll<DifficultyModifierDataSO>(DifficultyProfile::ModifierSOResourcePath))
+        if (!IsBlank(asset->ID)) rows.push_back(asset->ToTableData());
+    return rows;
+}
+
+std::vector<DifficultyTierData> LoadTierRows() {
+    std::vector<DifficultyTierData> rows;
+    for (const auto& asset : LoadAll<DifficultyTierDataSO>(DifficultyProfile::TierSOResourcePath))
+        rows.push_back(asset->ToTableData());
+    std::ranges::stable_sort(rows, ComesBefore);
+    return rows;
+}
+
 }  // namespace
 
 // ---- made from content
 
 std::shared_ptr<const DifficultyProfile> DifficultyProfile::LoadRuntimeProfile(bool forceReload) {
     if (!forceReload && Cache()) return Cache();
-    const auto modifiers = LoadAll<DifficultyModifierDataSO>(ModifierSOResourcePath);
-    const auto tiers = LoadAll<DifficultyTierDataSO>(TierSOResourcePath);
-    const auto customs = LoadAll<CostumDifficultyDataSO>(CustomModifierSOResourcePath);
-    if (modifiers.empty() && tiers.empty()) {
+    const std::vector<DifficultyModifierData> modifierRows = LoadModifierRows();
+    const std::vector<DifficultyTierData> tierRows = LoadTierRows();
+    if (modifierRows.empty() && tierRows.empty()) {
         GameLog::LogWarning(
             "[Difficulty] 未找到 Difficulty 词条 SO 或难度 SO，请先执行 DifficultyData 导表。");
         ClearRuntimeProfileCache();
         return nullptr;
     }
-    std::vector<DifficultyModifierData> modifierRows;
-    for (const auto& asset : modifiers)
-        if (!IsBlank(asset->ID)) modifierRows.push_back(asset->ToTableData());
-    std::vector<DifficultyTierData> tierRows;
-    for (const auto& asset : tiers) tierRows.push_back(asset->ToTableData());
-    std::ranges::stable_sort(tierRows, ComesBefore);
-
     auto data = DifficultyTableBuilder::BuildProfileData(modifierRows, tierRows);
-    std::vector<CustomModifier> customModifiers = BuildCustomModifierDefinitions(customs, data.modifiers);
+    std::vector<CustomModifier> customModifiers = BuildCustomModifierDefinitions(
+        LoadAll<CostumDifficultyDataSO>(CustomModifierSOResourcePath), data.modifiers);
     std::shared_ptr<DifficultyProfile> profile = MakeDataAsset<DifficultyProfile>("DifficultyProfile");
     profile->ApplyImportedData(std::move(data.modifiers), std::move(data.linearTiers),
                                std::move(customModifiers));
@@ -69,6 +77,19 @@ std::shared_ptr<const DifficultyProfile> DifficultyProfile::LoadRuntimeProfile(b
 
 void DifficultyProfile::ClearRuntimeProfileCache() {
     Cache() = nullptr;
+}
+
+std::vector<DifficultyModifierDefinition> DifficultyProfile::CreateDefaultDefinitions() {
+    return DifficultyTableBuilder::BuildModifierDefinitions(LoadModifierRows());
+}
+
+std::vector<DifficultyLinearTierDefinition> DifficultyProfile::CreateDefaultLinearTiers(
+    std::span<const Modifier> definitions) {
+    std::vector<DifficultyTierData> rows = LoadTierRows();
+    std::erase_if(rows, [&](const DifficultyTierData& row) {
+        return !FindBy(definitions, row.ModifierId, &Modifier::Id);
+    });
+    return DifficultyTableBuilder::BuildLinearTiers(rows);
 }
 
 std::vector<CustomDifficultyModifierDefinition> DifficultyProfile::BuildCustomModifierDefinitions(

@@ -77,14 +77,14 @@ public:
 
     void ApplyImportedData(std::vector<Modifier> modifiers, std::vector<Tier> linearTiers,
                            std::vector<CustomModifier> customModifiers);
-    // Fills empty lists with what the game brings along.
+    // Fills empty lists with the game's own content.
     void EnsureDefinitions() const;
     void OnAssetEnabled() override { EnsureDefinitions(); }
 
     static std::vector<CustomModifier> BuildCustomModifierDefinitions(
         std::span<const Ref<CostumDifficultyDataSO>> assets, std::span<const Modifier> loadedModifiers);
     static std::vector<Modifier> CreateDefaultDefinitions();
-    // A tier for each of the modifiers that `definitions` holds.
+    // The entries of modifiers that `definitions` lacks are left out.
     static std::vector<Tier> CreateDefaultLinearTiers(std::span<const Modifier> definitions);
     // "int; ;float " gives "int;float".
     static std::string NormalizeParamTypes(std::string_view rawParamTypes);

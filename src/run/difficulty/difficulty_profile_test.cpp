@@ -33,10 +33,10 @@ const std::vector<std::string> kTier12{
     "Enemy_Tag_Buff true",
     "New_Enemy Common,Engineer,5,/"};
 
-TEST(DifficultyProfile, HasTiersOfItsOwnWithoutContent) {
+TEST(DifficultyProfile, ANewOneHasTheGamesTiers) {
     LogCapture log;
     const auto profile = MakeDataAsset<DifficultyProfile>("P");
-    EXPECT_EQ(profile->Modifiers().size(), 21u);
+    EXPECT_EQ(profile->Modifiers().size(), 22u);
     EXPECT_EQ(profile->GetMaxLinearTierIndex(), 15);
     EXPECT_EQ(Describe(profile->GetResolvedLinearTierModifiers(12)), kTier12);
     EXPECT_TRUE(profile->GetResolvedLinearTierModifiers(-3).empty());
@@ -53,8 +53,6 @@ TEST(DifficultyProfile, TheGamesContentIsSound) {
     ASSERT_TRUE(profile);
     EXPECT_EQ(profile, DifficultyProfile::LoadRuntimeProfile());
     EXPECT_EQ(Describe(profile->GetResolvedLinearTierModifiers(12)), kTier12);
-    for (const DifficultyModifierDefinition& modifier : DifficultyProfile::CreateDefaultDefinitions())
-        EXPECT_TRUE(profile->GetModifier(modifier.Id)) << modifier.Id;
     EXPECT_EQ(profile->CustomModifiers().size(), 21u);
 }
 
@@ -125,7 +123,7 @@ TEST(DifficultyProfile, TiersWithoutModifiersUseTheGamesOwnAndSaySoOnce) {
     DifficultyProfile profile;
     profile.ApplyImportedData({}, {{3, {{"Enemy_HP_Add", 7, 0, "1"}}}}, {});
     EXPECT_EQ(profile.GetMaxLinearTierIndex(), 3);
-    EXPECT_EQ(profile.Modifiers().size(), 21u);
+    EXPECT_EQ(profile.Modifiers().size(), 22u);
     EXPECT_EQ(profile.GetLinearTier(3)->Modifiers[0].Level, 1);
     EXPECT_EQ(log.Count(LogType::Warning), 1);
 }

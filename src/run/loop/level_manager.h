@@ -106,6 +106,8 @@ public:
     void Defeat() { RequestSettlement(SettlementResult::Defeat); }
     bool RequestSettlement(SettlementResult result);
     bool IsInSettlementPhase() const;
+    // False without a run.
+    static bool IsRunBeingSettled();
     bool IsVictorySettlementPhase() const;
     // Changes whenever a settlement is committed or cleared: a step that waited gives up then.
     std::int32_t SettlementVersion() const { return settlementVersion_; }

@@ -79,6 +79,11 @@ bool TryDeleteSettledAutoSave(SaveManager& saves) {
 
 }  // namespace
 
+bool LevelManager::IsRunBeingSettled() {
+    const LevelManager* level = TryGetExisting();
+    return level && level->IsInSettlementPhase();
+}
+
 bool LevelManager::IsInSettlementPhase() const {
     return pendingSettlement_ != SettlementResult::None || settlementResult_ != SettlementResult::None;
 }

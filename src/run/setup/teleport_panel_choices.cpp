@@ -19,6 +19,7 @@
 #include "run/setup/teleport_hints.h"
 #include "run/setup/teleport_panel.h"
 #include "run/setup/teleport_ui_localization.h"
+#include "ui/tooltips/tooltip_layout.h"
 
 namespace game {
 namespace {
@@ -30,18 +31,12 @@ constexpr float kChosenModeScale = 1.04f, kLockedLabelX = 22.5f;
 constexpr std::int32_t kLastDescribedTier = 15;
 constexpr Color kInk{0, 0, 0, 1}, kLockedInk{0.45f, 0.45f, 0.45f, 1}, kLockedPlate{0.82f, 0.82f, 0.82f, 1};
 
-void SetRawText(Label* label, std::string_view text) {
-    if (!label) return;
-    if (auto* binding = label->TryGet<LocalizedText>()) binding->SetEnabled(false);
-    label->SetText(text);
-}
-
 // The plain text is shown when there is no key.
 void SetOptionText(Label* label, const std::string& key, TextArguments arguments = {},
                    std::string_view plain = {}) {
     if (!label) return;
     label->SetColor(kInk);
-    if (key.empty()) return SetRawText(label, plain);
+    if (key.empty()) return TooltipTextBinding::SetResolved(label, plain);
     LocalizationKit::SetLocalization(label, std::string(TeleportPanel::TeleportLocalizationTable), key,
                                      std::move(arguments));
     label->Get<LocalizedText>().SetEnabled(true);
@@ -425,8 +420,8 @@ void TeleportPanel::RefreshDifficultyReward() {
         for (const DifficultyModifierSelection& modifier : customDifficultySelectionState_.SelectedModifiers)
             level += std::max(0, modifier.Level);
     }
-    SetRawText(difficultyRewardText_.Get(),
-               Format("X{0:0.0}", DifficultyRewardRules::GetCrystalMultiplier(level)));
+    TooltipTextBinding::SetResolved(difficultyRewardText_.Get(),
+                                    Format("X{0:0.0}", DifficultyRewardRules::GetCrystalMultiplier(level)));
 }
 
 void TeleportPanel::TurnDifficultyPage(std::int32_t direction) {

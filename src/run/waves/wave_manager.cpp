@@ -37,11 +37,6 @@ struct EnemyPoolPreparation {
     std::int32_t Count = 0;
 };
 
-bool IsBeingSettled() {
-    const LevelManager* level = LevelManager::TryGetExisting();
-    return level && level->IsInSettlementPhase();
-}
-
 float ChanceOf(const RandomTagData& tag) {
     return Clamp(tag.Probability, 0.0f, 100.0f);
 }
@@ -196,7 +191,7 @@ void WaveManager::PrewarmEnemyPoolsAsync(const RoundRuntimeDataPtr& round) {
 // ---- start and end
 
 void WaveManager::StartWave() {
-    if (isWaveStart_ || IsBeingSettled()) return;
+    if (isWaveStart_ || LevelManager::IsRunBeingSettled()) return;
     startRoutine_.Stop();
     combatOwnedEnemyTagTokenTags_ = GameBlackBoard::ResolveOwnedEnemyTagTokenTags();
     startRoutine_ = StartRoutine(StartAfterDelay());
@@ -205,7 +200,7 @@ void WaveManager::StartWave() {
 
 Routine WaveManager::StartAfterDelay() {
     co_await Delay(CombatStartDelay);
-    if (!IsBeingSettled()) BeginSpawning();
+    if (!LevelManager::IsRunBeingSettled()) BeginSpawning();
 }
 
 void WaveManager::BeginSpawning() {

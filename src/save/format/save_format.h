@@ -11,6 +11,8 @@
 
 namespace game {
 
+using IdList = std::vector<std::string>;
+
 struct StringIntPair {
     std::string key;
     std::int32_t value = 0;

@@ -140,8 +140,8 @@ void NewSkillBondEffects::LogicUpdate() {
     std::erase_if(fruitRolls, [](FruitRollState& roll) {
         roll.Elapsed += FrameSeconds();
         const float t = Clamp01(roll.Elapsed / FruitRollDuration);
-        return !SeedWorldDriver::TryUpdatePosition(
-                   roll.Handle, roll.Start + (roll.End - roll.Start) * (t * t * (3 - 2 * t))) ||
+        return !SeedWorldDriver::TryUpdatePosition(roll.Handle,
+                                                   roll.Start + (roll.End - roll.Start) * SmoothStep(t)) ||
                t >= 1;
     });
 }

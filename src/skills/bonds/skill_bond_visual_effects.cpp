@@ -107,13 +107,14 @@ void UpdateToxicAirVisual(const ToxicAirVisual& cloud) {
         if (!puff.Renderer) continue;
         const float travel =
             std::lerp(1 - exact::Pow(1 - progress, puff.DecelerationPower), progress, puff.SlowDriftRatio);
-        const float out = Clamp01((progress - puff.FadeOutStartProgress) / (1 - puff.FadeOutStartProgress));
+        const float out =
+            SmoothStep((progress - puff.FadeOutStartProgress) / (1 - puff.FadeOutStartProgress));
         engine::Transform& pose = puff.Renderer->Transform();
         pose.SetPosition(cloud.Origin + Toward(puff.BaseAngle) *
                                             (puff.StartRadius + travel * cloud.Duration * puff.TravelFactor));
         pose.SetLocalScale(Vector3::One() * std::lerp(puff.BaseScale, puff.ExpandedScale, travel));
-        puff.Renderer->SetColor(puff.Renderer->Color().WithAlpha(
-            std::min(fadeIn, 1 - out * out * (3 - 2 * out)) * ToxicAirBaseAlpha));
+        puff.Renderer->SetColor(
+            puff.Renderer->Color().WithAlpha(std::min(fadeIn, 1 - out) * ToxicAirBaseAlpha));
     }
 }
 

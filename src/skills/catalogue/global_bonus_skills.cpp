@@ -48,12 +48,12 @@ void RefillCountedSkills() {
 
 }  // namespace
 
-void Skill_CursedDoll::UpdateValues() {
+void Skill_CursedDoll::ApplyGlobalEffect() {
     GlobalEnemyHpReduction = Value(0, 0.05f);
     GameLog::LogFormat("[Skill_CursedDoll] GlobalEnemyHpReduction set to {0}", GlobalEnemyHpReduction);
 }
 
-void Skill_Firework::UpdateValues() {
+void Skill_Firework::ApplyGlobalEffect() {
     fireworkRadiusBonus = Value(0, 0.2f);
     GlobalExplosionRadiusBonus = fireworkRadiusBonus + temporaryRadiusBonus;
     GameLog::LogFormat("[Skill_Firework] GlobalExplosionRadiusBonus set to {0}", GlobalExplosionRadiusBonus);
@@ -68,23 +68,23 @@ void Skill_Firework::ResetGlobalState() {
     GlobalExplosionRadiusBonus = fireworkRadiusBonus = temporaryRadiusBonus = 0;
 }
 
-void Skill_SpongePad::UpdateValues() {
+void Skill_SpongePad::ApplyGlobalEffect() {
     GlobalAcidAreaBonus = Value(0, 0.2f);
     GameLog::LogFormat("[Skill_SpongePad] GlobalAcidAreaBonus set to {0}", GlobalAcidAreaBonus);
 }
 
-void Skill_ClingFilm::UpdateValues() {
+void Skill_ClingFilm::ApplyGlobalEffect() {
     GlobalPoisonDurationBonus = Value(0, 0.4f);
     GameLog::LogFormat("[Skill_ClingFilm] GlobalPoisonDurationBonus set to {0}", GlobalPoisonDurationBonus);
 }
 
-void Skill_MoldyBread::UpdateValues() {
+void Skill_MoldyBread::ApplyGlobalEffect() {
     GlobalPoisonSlowPerStack = Value(0, 0.02f);
     GameLog::LogFormat("[Skill_MoldyBread] GlobalPoisonSlowPerStack set to {0}", GlobalPoisonSlowPerStack);
 }
 
 // The level plays no part.
-void Skill_LoyaltyCard::UpdateValues() {
+void Skill_LoyaltyCard::ApplyGlobalEffect() {
     constexpr float COMMON_BONUS = -0.15f, EXCELLENT_BONUS = 0.08f, RARE_BONUS = 0.04f, EPIC_BONUS = 0.02f,
                     LEGENDARY_BONUS = 0.01f;
     GlobalCommonWeightBonus = COMMON_BONUS;
@@ -94,7 +94,7 @@ void Skill_LoyaltyCard::UpdateValues() {
     GlobalLegendaryWeightBonus = LEGENDARY_BONUS;
 }
 
-void Skill_AirPump::UpdateValues() {
+void Skill_AirPump::ApplyGlobalEffect() {
     GlobalBulletSpeedBonus = Value(0, 2);
     GlobalDamageBonusPerBulletSpeed = Value(1, 0.01f);
     GameLog::LogFormat("[Skill_AirPump] GlobalBulletSpeedBonus set to {0}", GlobalBulletSpeedBonus);
@@ -104,7 +104,7 @@ void Skill_AirPump::ResetGlobalState() {
     GlobalBulletSpeedBonus = GlobalDamageBonusPerBulletSpeed = 0;
 }
 
-void Skill_VileSpore::UpdateValues() {
+void Skill_VileSpore::ApplyGlobalEffect() {
     GlobalPoisonCritChance = Value(0);
 }
 
@@ -113,15 +113,15 @@ void Skill_VileSpore::ResetGlobalState() {
     GlobalPoisonCritMultiplier = 2;
 }
 
-void Skill_BioSample::UpdateValues() {
+void Skill_BioSample::ApplyGlobalEffect() {
     GlobalExtraPoisonStackChance = Value(0);
 }
 
-void Skill_BulletproofChip::UpdateValues() {
+void Skill_BulletproofChip::ApplyGlobalEffect() {
     GlobalTemperedGlassArmorBonus = Value(0);
 }
 
-void Skill_GoldenArmor::UpdateValues() {
+void Skill_GoldenArmor::ApplyGlobalEffect() {
     GlobalCoinAmuletArmorBonus = Value(0);
 }
 

@@ -239,7 +239,10 @@ public:
     }
 
 private:
-    bool CanMoveObstacle() const { return currentMoveTimes < maxMoveTimesPerRound; }
+    std::int32_t GetRemainingMoveTimes() const {
+        return std::max(0, maxMoveTimesPerRound - currentMoveTimes);
+    }
+    bool CanMoveObstacle() const { return GetRemainingMoveTimes() > 0; }
     void RefreshMovementPermission() const { Grant(CanMoveObstacle()); }
     void Grant(bool mayMove) const {
         if (LevelManager* level = LevelManager::TryGetExisting()) level->SetMoveGrant(this, mayMove);

@@ -28,7 +28,10 @@ public:
     explicit Skill_ProteinPowder(SkillDataSO& data)
         : StandingSkill(data), player(Helpers::MainPlayer()), originalMass(player ? player->BodyMass() : 0) {}
     void UpdateValues() override {
-        const float targetMass = Value(0, 100);
+        targetMass = Value(0, 100);
+        ApplyMass();
+    }
+    void ApplyMass() {
         if (player) player->SetBodyMass(targetMass);
     }
     void Cleanup() override {
@@ -38,7 +41,7 @@ public:
 
 private:
     Ref<PlayerController> player;
-    float originalMass;
+    float originalMass, targetMass = 0;
 };
 REGISTER_SKILL(Skill_ProteinPowder);
 

@@ -45,9 +45,8 @@ private:
     static bool IsOnEdge(const FieldItem& item) {
         constexpr Vector2Int kDirections[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
         const GridMapManager* map = GridMapManager::TryGetExisting();
-        const GridUnitManager* units = GridUnitManager::TryGetExisting();
-        if (!map || !units) return false;
-        for (const Vector2Int cell : units->GetMapGridPosList(item.gridUnit.Get()))
+        if (!map) return false;
+        for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(item.gridUnit.Get()))
             for (const Vector2Int direction : kDirections)
                 if (const GridTile* tile = map->GetTileByGridPos(cell + direction);
                     !tile || !tile->IsUnlocked())

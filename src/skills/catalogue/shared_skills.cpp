@@ -288,7 +288,7 @@ void Skill_3DPrinter::ResetGlobalState() {
     currentPrinter = nullptr;
 }
 
-void Skill_3DPrinter::UpdateValues() {
+void Skill_3DPrinter::ApplyGlobalEffect() {
     preserveChance = Clamp01(Value(0));
     currentPrinter = this;
 }

@@ -115,7 +115,7 @@ private:
 };
 
 // A combination may leave one of its ingredients in the storage box.
-class Skill_3DPrinter : public StandingSkill {
+class Skill_3DPrinter : public GlobalBonusSkill {
 public:
     static void ResetGlobalState();
     // The ingredient that went into the box; null when none did.
@@ -124,9 +124,9 @@ public:
     static StorageBoxItem* TryPreserveStorageBoxIngredient(StorageBoxItem* main, StorageBoxItem* sub);
     static CombinableUnit* SelectRandomIngredient(CombinableUnit* main, CombinableUnit* sub);
 
-    using StandingSkill::StandingSkill;
+    using GlobalBonusSkill::GlobalBonusSkill;
     ~Skill_3DPrinter() override { Skill_3DPrinter::Cleanup(); }
-    void UpdateValues() override;
+    void ApplyGlobalEffect() override;
     void Cleanup() override;
 };
 

@@ -77,10 +77,6 @@ private:
         mirror.Visual->SetName(Format("Skill_PrismRail_Mirror_{0}", mirrors.size()));
         UpdateMirrorAppearance(mirror);
     }
-    static float Eased(float t) {
-        t = Clamp01(t);
-        return t * t * (3 - 2 * t);
-    }
     // It always reaches past the edge of the view.
     static float HalfLength(const MirrorInstance& mirror) {
         const float least = mirror.IsVertical ? VerticalHalfLength : HorizontalHalfLength;
@@ -92,8 +88,8 @@ private:
     }
     static void UpdateMirrorAppearance(const MirrorInstance& mirror) {
         if (!mirror.Visual) return;
-        const float in = Eased(mirror.Elapsed / FadeInDuration),
-                    out = Eased((Duration - mirror.Elapsed) / FadeOutDuration);
+        const float in = SmoothStep(mirror.Elapsed / FadeInDuration),
+                    out = SmoothStep((Duration - mirror.Elapsed) / FadeOutDuration);
         const float pulse = 0.5f + 0.5f * exact::Sin(2 * kPi * mirror.Elapsed / BreathPeriod);
         auto &line = mirror.Visual->Get<SpriteRenderer>(),
              &glow = mirror.Visual->Child(0).Get<SpriteRenderer>();

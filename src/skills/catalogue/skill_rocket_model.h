@@ -6,7 +6,7 @@
 namespace game {
 
 // Strengthens the explosions of towers that stand beside something explosive.
-class Skill_RocketModel : public StandingSkill {
+class Skill_RocketModel : public GlobalBonusSkill {
 public:
     static inline float GlobalExplosionDamageBonus = 0;
     static void ResetGlobalState() { GlobalExplosionDamageBonus = 0; }
@@ -17,8 +17,8 @@ public:
         return GetModifiedExplosionDamage(damage, nullptr, source);
     }
 
-    using StandingSkill::StandingSkill;
-    void UpdateValues() override { GlobalExplosionDamageBonus = Value(0); }
+    using GlobalBonusSkill::GlobalBonusSkill;
+    void ApplyGlobalEffect() override { GlobalExplosionDamageBonus = Value(0); }
     void Cleanup() override { ResetGlobalState(); }
 };
 

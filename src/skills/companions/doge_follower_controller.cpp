@@ -20,11 +20,6 @@ constexpr float PrincessIdleCycleDuration = 0.8f, PrincessIdleHopHeight = 0.08f,
                 PrincessIdleRotationAngle = 6;
 constexpr float kLeastInput = 0.05f;
 
-float Eased(float t) {
-    t = Clamp01(t);
-    return t * t * (3 - 2 * t);
-}
-
 const SpriteRenderer* RendererAt(const PlayerController& player, std::string_view path) {
     const SceneObject* part = player.Object().FindPath(path);
     return part ? part->TryGetBelow<SpriteRenderer>() : nullptr;
@@ -93,10 +88,10 @@ void DogeFollowerController::OnLateUpdate() {
 // Two hops in a cycle, and a sway to either side.
 void DogeFollowerController::Hop() {
     const auto phase = static_cast<float>(std::fmod(Clock().Time() / PrincessIdleCycleDuration, 1.0));
-    const float height = Eased(std::abs(std::fmod(4 * phase, 2.0f) - 1));
-    const float turn = phase < 0.25f   ? Eased(4 * phase)
-                       : phase < 0.75f ? 1 - 2 * Eased(2 * (phase - 0.25f))
-                                       : Eased(4 * (phase - 0.75f)) - 1;
+    const float height = SmoothStep(std::abs(std::fmod(4 * phase, 2.0f) - 1));
+    const float turn = phase < 0.25f   ? SmoothStep(4 * phase)
+                       : phase < 0.75f ? 1 - 2 * SmoothStep(2 * (phase - 0.25f))
+                                       : SmoothStep(4 * (phase - 0.75f)) - 1;
     engine::Transform& body = bodyRenderer->Transform();
     body.SetLocalPosition(bodyBaseLocalPosition + Vector3{0, PrincessIdleHopHeight * height, 0});
     body.SetLocalAngle(PrincessIdleRotationAngle * turn);

@@ -41,11 +41,6 @@ constexpr float kLeastTimeScale = 0.5f;
 
 REGISTER_HOOK(ProcessStage::Reset, "HandBookPanel", [] { HandBookPanel::OnHandbookStateChanged.Clear(); });
 
-bool IsRunBeingSettled() {
-    const LevelManager* level = LevelManager::TryGetExisting();
-    return level && level->IsInSettlementPhase();
-}
-
 bool IsAWindowInTheWay() {
     const World& world = World::Current();
     return std::ranges::any_of(world.FindAll<ItemUnlockerPanel>(), &ItemUnlockerPanel::IsOpen) ||
@@ -88,7 +83,7 @@ Routine HandBookPanel::PrewarmHandbookCache() {
 
 void HandBookPanel::Open() {
     TimeManager* time = TimeManager::TryGetExisting();
-    if (isOpen_ || IsRunBeingSettled() || (time && time->IsPaused())) return;
+    if (isOpen_ || LevelManager::IsRunBeingSettled() || (time && time->IsPaused())) return;
     isOpen_ = true;
     GameplayInputGate::LockAll(this);
     if (time) time->PauseGame();
@@ -217,7 +212,7 @@ void HandbookBtn::RefreshUnlockNotice() {
 
 void HandbookBtn::OnUpdate() {
     Button& button = Get<Button>();
-    if (LevelManager::TryGetExisting()) button.SetInteractable(!IsRunBeingSettled());
+    if (LevelManager::TryGetExisting()) button.SetInteractable(!LevelManager::IsRunBeingSettled());
     // With a canvas of its own it stands above the shade of the windows that it closes.
     if (Canvas* own = TryGet<Canvas>())
         own->SetOverridesSorting(Clock().TimeScale() == 0 && IsAWindowInTheWay());
@@ -232,7 +227,8 @@ void HandbookBtn::OnUpdate() {
 void HandbookBtn::Toggle() {
     HandBookPanel* window = World().FindFirst<HandBookPanel>(true);
     // The same press of the key may just have closed it.
-    if (!window || window->WasClosedThisFrame() || IsRunBeingSettled() || IsAWindowListening()) return;
+    if (!window || window->WasClosedThisFrame() || LevelManager::IsRunBeingSettled() || IsAWindowListening())
+        return;
     const bool hasClosedAnother =
         ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels();
     if (hasClosedAnother || Clock().TimeScale() >= kLeastTimeScale) window->Toggle();

@@ -29,11 +29,6 @@ std::string CurrentRunId() {
     return run ? run->RunId() : "";
 }
 
-bool IsBeingSettled() {
-    const LevelManager* level = LevelManager::TryGetExisting();
-    return level && level->IsInSettlementPhase();
-}
-
 }  // namespace
 
 void BaseInfoPanel::OnCreate() {
@@ -53,11 +48,11 @@ void SwitchSpeedButton::OnEnable() {
 }
 
 void SwitchSpeedButton::OnUpdate() {
-    Get<Button>().SetInteractable(!IsBeingSettled());
+    Get<Button>().SetInteractable(!LevelManager::IsRunBeingSettled());
 }
 
 void SwitchSpeedButton::OnClick() {
-    if (IsBeingSettled()) return;
+    if (LevelManager::IsRunBeingSettled()) return;
     if (TimeManager* time = TimeManager::Instance()) time->SetTimeScaleTo(ToggleToNextTimeScale());
     Preferences::Shared().SetText(kFastRun, isFast_ ? CurrentRunId() : "");
     Preferences::Shared().Flush();
@@ -85,11 +80,11 @@ void RankingButton::OnCreate() {
 }
 
 void RankingButton::OnUpdate() {
-    Get<Button>().SetInteractable(!IsBeingSettled());
+    Get<Button>().SetInteractable(!LevelManager::IsRunBeingSettled());
 }
 
 void RankingButton::OnClick() {
-    if (IsBeingSettled()) return;
+    if (LevelManager::IsRunBeingSettled()) return;
     if (auto* ranking = World().FindFirst<RankingPanel>(true)) ranking->ShowRanking(true);
 }
 

@@ -57,10 +57,6 @@ REGISTER_SHADER(
      .properties = {{"_MainTex", Ref<Texture>()}, {"_ScanProgress", 1.2f}, {"_EdgeColor", Color::Black()}},
      .fragment = kShieldFragment});
 
-float SmoothStep(float t) {
-    return t * t * (3 - 2 * t);
-}
-
 GridCellsGroup* ResolveCellsGroup(const SceneObject& bar) {
     const auto* unit = bar.TryGetAbove<GridUnit>();
     if (!unit) return bar.TryGetAbove<GridCellsGroup>();

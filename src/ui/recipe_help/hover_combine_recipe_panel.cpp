@@ -178,7 +178,7 @@ void HoverCombineRecipePanel::RefreshList() {
 
 float HoverCombineRecipePanel::LayoutRecipeSection(RecipeSection section, Label* title, float y,
                                                    std::size_t& rowsUsed) {
-    const bool hasRows = std::ranges::count(shownRows_, section, GetRecipeSection) > 0;
+    const bool hasRows = CountRecipes(shownRows_, section) > 0;
     if (title) title->Object().SetActive(hasRows);
     if (!hasRows) return y;
     if (y > listPaddingTop) y += itemSpacing;

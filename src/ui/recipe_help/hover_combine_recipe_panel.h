@@ -6,6 +6,7 @@
 #include "ui/recipe_help/recipe_help_parts.h"
 #include "ui/recipe_help/recipe_rows.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace engine {
@@ -52,6 +53,9 @@ public:
     bool IsWorldAnchorOnLeftSide(float worldX) const { return worldX < previewAnchorWorldXThreshold; }
     const RecipeRows& ShownRows() const { return shownRows_; }
     static RecipeSection GetRecipeSection(const HoverCombineRecipeViewData& row);
+    static std::ptrdiff_t CountRecipes(const RecipeRows& recipes, RecipeSection section) {
+        return std::ranges::count(recipes, section, GetRecipeSection);
+    }
 
     // The list that is shown already isn't laid out again.
     void Show(const RecipeRows& recipes, bool showOnRight, bool forceReplayAnimation);

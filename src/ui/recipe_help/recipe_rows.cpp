@@ -46,9 +46,8 @@ HoverCombineRecipeViewData RowOf(const CombinableData& recipe, const std::string
     row.LeftSourceId = recipe.sourceIDs[0];
     row.RightSourceId = recipe.sourceIDs[1];
     row.TargetId = recipe.targetID;
-    if (recipe.targetID == shownId)
-        row.RelationType = HoverCombineRecipeRelationType::Result;
-    else if (row.LeftSourceId == shownId)
+    row.RelationType = GetRelationType(recipe, shownId);
+    if (row.RelationType == HoverCombineRecipeRelationType::Ingredient && row.LeftSourceId == shownId)
         std::swap(row.LeftSourceId, row.RightSourceId);
 
     const std::string ids[] = {row.LeftSourceId, row.RightSourceId, row.TargetId};
@@ -60,12 +59,21 @@ HoverCombineRecipeViewData RowOf(const CombinableData& recipe, const std::string
     return row;
 }
 
-auto ListOrderOf(const HoverCombineRecipeViewData& row) {
-    return std::tuple(row.RelationType, !row.IsFullyAvailable, row.RecipeTags.size(), row.RecipeTags,
-                      row.TargetId, row.LeftSourceId, row.RightSourceId);
+}  // namespace
+
+HoverCombineRecipeRelationType GetRelationType(const CombinableData& recipe, std::string_view displayItemId) {
+    return recipe.targetID == displayItemId ? HoverCombineRecipeRelationType::Result
+                                            : HoverCombineRecipeRelationType::Ingredient;
 }
 
-}  // namespace
+std::strong_ordering CompareRecipeViewData(const HoverCombineRecipeViewData& a,
+                                           const HoverCombineRecipeViewData& b) {
+    const auto placeOf = [](const HoverCombineRecipeViewData& row) {
+        return std::tuple(row.RelationType, !row.IsFullyAvailable, row.RecipeTags.size(), row.RecipeTags,
+                          row.TargetId, row.LeftSourceId, row.RightSourceId);
+    };
+    return placeOf(a) <=> placeOf(b);
+}
 
 float CalculateSourceSpacing(const std::string& leftSourceId, const std::string& rightSourceId) {
     // The two share a column of five cells; each cell that stays free widens the gap, up to three.
@@ -80,7 +88,7 @@ RecipeRows BuildRecipeRows(const std::string& itemId) {
     if (!combinations) return rows;
     for (const CombinableData* recipe : combinations->GetRelatedRecipes(itemId))
         if (ShouldShowRecipe(*recipe)) rows.push_back(RowOf(*recipe, itemId, *combinations));
-    std::ranges::sort(rows, std::less(), ListOrderOf);
+    std::ranges::sort(rows, [](const auto& a, const auto& b) { return CompareRecipeViewData(a, b) < 0; });
     return rows;
 }
 

@@ -2,10 +2,13 @@
 
 #include "core/vocabulary/item_tag.h"
 
+#include <compare>
 #include <string>
 #include <vector>
 
 namespace game {
+
+struct CombinableData;
 
 enum class HoverCombineRecipeRelationType : std::int32_t { Ingredient, Result };
 
@@ -27,8 +30,12 @@ struct HoverCombineRecipeViewData {
 
 using RecipeRows = std::vector<HoverCombineRecipeViewData>;
 
-// The recipes that use the item come first, and among them the available and the simple ones.
 RecipeRows BuildRecipeRows(const std::string& itemId);
+// The order of the list: the recipes that use the item come first, and among them the available and the
+// simple ones.
+std::strong_ordering CompareRecipeViewData(const HoverCombineRecipeViewData& a,
+                                           const HoverCombineRecipeViewData& b);
+HoverCombineRecipeRelationType GetRelationType(const CombinableData& recipe, std::string_view displayItemId);
 float CalculateSourceSpacing(const std::string& leftSourceId, const std::string& rightSourceId);
 
 }  // namespace game

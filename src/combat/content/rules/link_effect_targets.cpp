@@ -8,17 +8,28 @@
 namespace game {
 namespace {
 
-// Genes whose whole gift is for what flies, or for the phantoms that fire it. Traps have neither.
-constexpr std::string_view kGenesForShots[] = {
-    "P_Balloon",    "P_CrownofGuns",   "P_DominionCrown", "P_GildedShadow",     "P_IcePrismMirror",
-    "P_IronRuler",  "P_LeadShadow",    "P_LuckyClip",     "P_MultiBarrel",      "P_SagePaddle",
-    "P_ShadowBell", "P_ShadowClip",    "P_ShadowMaker",   "P_ShadowRefraction", "P_SmoothCoating",
-    "P_TTPaddle",   "P_ToxicRicochet", "P_Tracker",       "P_TriangleRuler",    "P_WindborneBarrel",
-};
+bool Explains(const TowerDataSO& tower, MechanismExplanationType mechanism) {
+    return std::ranges::count(tower.MechanismExplanationTypes, mechanism) > 0;
+}
 
-bool IsTrap(const EntityDataSO* record) {
-    const auto* tower = dynamic_cast<const TowerDataSO*>(record);
-    return tower && std::ranges::count(tower->MechanismExplanationTypes, MechanismExplanationType::Trap) > 0;
+// The kinds that lie within those of GetTargetMask.
+std::int32_t NarrowKindsOf(const EntityDataSO* record) {
+    using Mask = LinkEffectTargetMask;
+    std::int32_t kinds = 0;
+    const auto add = [&](Mask kind, bool isOne) {
+        if (isOne) kinds |= static_cast<std::int32_t>(kind);
+    };
+    if (const auto* tower = dynamic_cast<const TowerDataSO*>(record)) {
+        const bool isWeapon = tower->IsWall < 1;
+        add(Mask::ShootingTower, isWeapon && !Explains(*tower, MechanismExplanationType::Trap));
+        add(Mask::RangedTower, isWeapon && tower->AttackRange > 0);
+        add(Mask::GuardTower, isWeapon && Explains(*tower, MechanismExplanationType::Guard));
+        add(Mask::RareItem, tower->RankLevel > EItemRarity::Rank2);
+    } else if (const auto* gene = dynamic_cast<const GeneDataSO*>(record)) {
+        add(Mask::RareItem, gene->RankLevel > 1);
+        add(Mask::Safe, gene->ID == "P_Safe" || gene->ID == "P_ClassifiedSafe");
+    }
+    return kinds;
 }
 
 }  // namespace
@@ -44,9 +55,8 @@ bool LinkEffectTargetRules::IsConnectorGene(std::string_view contentId) {
 }
 
 bool LinkEffectTargetRules::CanApply(const EntityDataSO* source, const EntityDataSO* target) {
-    const bool isMeant = (static_cast<std::int32_t>(GetSourceMask(source)) &
-                          static_cast<std::int32_t>(GetTargetMask(target))) != 0;
-    return isMeant && !(IsTrap(target) && std::ranges::count(kGenesForShots, source->ID) > 0);
+    const std::int32_t kinds = static_cast<std::int32_t>(GetTargetMask(target)) | NarrowKindsOf(target);
+    return (static_cast<std::int32_t>(GetSourceMask(source)) & kinds) != 0;
 }
 
 }  // namespace game

@@ -114,6 +114,38 @@ TEST(LinkEffectTargets, MasksDecide) {
     EXPECT_FALSE(LinkEffectTargetRules::IsConnectorGene("p_connector1"));
 }
 
+TEST(LinkEffectTargets, MayBeSomeGunsOrGenesAlone) {
+    using Mask = LinkEffectTargetMask;
+    TowerDataSO gun, mine, spikes, guard, wall;
+    gun.AttackRange = mine.AttackRange = guard.AttackRange = 3;
+    mine.MechanismExplanationTypes = spikes.MechanismExplanationTypes = {MechanismExplanationType::Trap};
+    guard.MechanismExplanationTypes = {MechanismExplanationType::Guard};
+    spikes.AttackRange = 0;
+    guard.RankLevel = EItemRarity::Rank3;
+    wall.IsWall = 1;
+    GeneDataSO safe, crown;
+    safe.ID = "P_Safe";
+    crown.RankLevel = 2;
+    const std::pair<Mask, std::vector<const EntityDataSO*>> kReached[] = {
+        {Mask::WeaponTower, {&gun, &mine, &spikes, &guard}},
+        {Mask::ShootingTower, {&gun, &guard}},
+        {Mask::RangedTower, {&gun, &mine, &guard}},
+        {Mask::GuardTower, {&guard}},
+        {Mask::RareItem, {&guard, &crown}},
+        {Mask::Safe, {&safe}},
+        {Mask::None, {}},
+    };
+    for (const auto& [mask, reached] : kReached) {
+        GeneDataSO gene;
+        gene.LinkEffectTargetMask = mask;
+        std::vector<const EntityDataSO*> found;
+        for (const EntityDataSO* record :
+             std::initializer_list<const EntityDataSO*>{&gun, &mine, &spikes, &guard, &wall, &safe, &crown})
+            if (LinkEffectTargetRules::CanApply(&gene, record)) found.push_back(record);
+        EXPECT_EQ(found, reached) << static_cast<int>(mask);
+    }
+}
+
 TEST(LinkedRuleSets, GiveTwoRulesAndNoMore) {
     const LinkedProjectileRuleSet one{.first = {.kind = LinkedProjectileRuleKind::Wound}, .count = 1};
     EXPECT_EQ(one.Get(0).kind, LinkedProjectileRuleKind::Wound);

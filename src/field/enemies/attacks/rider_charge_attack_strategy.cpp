@@ -56,7 +56,7 @@ float EvaluateRiderDecelerationProgress(float t) {
 }
 
 float EvaluateRiderSmoothProgress(float t) {
-    return EvaluateRiderAccelerationProgress(t) * (3 - 2 * Clamp01(t));
+    return SmoothStep(t);
 }
 
 std::optional<Bounds> TryGetRiderChargeTargetBounds(const GridUnit& unit) {

@@ -99,11 +99,6 @@ namespace {
 
 constexpr float kTurn = 2 * std::numbers::pi_v<float>;
 
-float Smooth(float t) {
-    t = Clamp01(t);
-    return t * t * (3 - 2 * t);
-}
-
 // How far `progress` has come between `start` and 1.
 float ShareAfter(float start, float progress) {
     return start < 1 ? Clamp01((progress - start) / (1 - start)) : 0;
@@ -463,9 +458,9 @@ void ShockwaveVisual::OnDisable() {
 }
 
 void ShockwaveVisual::ApplyPose(float progress) const {
-    const float eased = Smooth(progress);
+    const float eased = SmoothStep(progress);
     const float scale = Lerp(startScale, endScale, eased),
-                alpha = 1 - Smooth(ShareAfter(fadeStartRatio, progress));
+                alpha = 1 - SmoothStep(ShareAfter(fadeStartRatio, progress));
     left_.Apply({-eased * outwardDistance, 0, 0}, scale, alpha);
     right_.Apply({eased * outwardDistance, 0, 0}, scale, alpha);
 }
@@ -494,7 +489,7 @@ bool WiltEffect::Age(ParticleData& particle, float seconds) const {
     if (!particle.Renderer) return false;
     particle.Elapsed += seconds;
     const float t = Clamp01(particle.Elapsed / particle.Lifetime);
-    const float growth = growthDurationRatio > 0 ? Smooth(t / growthDurationRatio) : 1;
+    const float growth = growthDurationRatio > 0 ? SmoothStep(t / growthDurationRatio) : 1;
     engine::Transform& leaf = particle.Renderer->Transform();
     leaf.SetLocalPosition(particle.StartLocalPosition +
                           Vector3{particle.HorizontalDrift * exact::Sin(particle.DriftPhase + t * kTurn),

@@ -26,11 +26,6 @@ bool IsIn(const Component& button, std::int32_t TransitionManager::*scene) {
     return scenes && button.Object().Scene()->BuildIndex() == scenes->*scene;
 }
 
-bool IsRunBeingSettled() {
-    const LevelManager* level = LevelManager::TryGetExisting();
-    return level && level->IsInSettlementPhase();
-}
-
 void OnClick(Component& button, void (*act)(SettingPanel&)) {
     button.Get<Button>().clicked.listeners.Add(&button, [act] {
         if (SettingPanel* window = SettingPanel::Find()) act(*window);
@@ -41,12 +36,12 @@ void OnClick(Component& button, void (*act)(SettingPanel&)) {
 
 void SettingButton::OnCreate() {
     OnClick(*this, [](SettingPanel& window) {
-        if (!IsRunBeingSettled()) window.ToggleSettingsFromBaseInfo();
+        if (!LevelManager::IsRunBeingSettled()) window.ToggleSettingsFromBaseInfo();
     });
 }
 
 void SettingButton::OnUpdate() {
-    if (LevelManager::TryGetExisting()) Get<Button>().SetInteractable(!IsRunBeingSettled());
+    if (LevelManager::TryGetExisting()) Get<Button>().SetInteractable(!LevelManager::IsRunBeingSettled());
 }
 
 void SettingButton::OnPointerEnter(PointerEvent*) {

@@ -93,8 +93,7 @@ Routine Splash::FadeText(float from, float to, float duration) {
     textGroup->SetAlpha(from);
     for (float elapsed = 0; elapsed < duration;) {
         elapsed += Clock().UnscaledDelta();
-        const float s = Clamp01(elapsed / duration);
-        textGroup->SetAlpha(Lerp(from, to, s * s * (3 - 2 * s)));
+        textGroup->SetAlpha(Lerp(from, to, SmoothStep(elapsed / duration)));
         co_await NextFrame();
     }
     textGroup->SetAlpha(to);
