@@ -132,18 +132,14 @@ TEST_F(Stars, OfATowerAreLitWhereItsTagsCount) {
 // What a charm gives may need a fight to be seen. So lit means that the gun has changed, or that the charm
 // acts on such a gun as time passes; and dull that the gun is as it was.
 TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
-    const FamilyException kWorkWithoutThat[] = {
-        {"P_ArmorConnector", "It links its neighbours"},
-        {"P_BlastLaserHub", "It joins guns by lasers"},
-        {"P_BogLaserHub", "It joins guns by lasers"},
-        {"P_Connector1", "It links its neighbours"},
-        {"P_Connector2", "It links its neighbours"},
-        {"P_ElectronicScale", "It moves weight"},
-        {"P_IRLaser", "It joins guns by lasers"},
-        {"P_ReinforcedBeam", "It lends the best attack to all that touch it"},
-    };
+    // They act between two units, or weigh nothing until seeds are sown.
+    const char* kShowNothing[] = {"P_ArmorConnector", "P_BlastLaserHub",  "P_BogLaserHub",
+                                  "P_Connector1",     "P_Connector2",     "P_ElectronicScale",
+                                  "P_IRLaser",        "P_ReinforcedBeam", "P_YggdrasilSeed"};
+    std::vector<std::string> charms = CharmsForTheBoard();
+    std::erase_if(charms, [&](const std::string& id) { return std::ranges::count(kShowNothing, id) > 0; });
     for (const char* id :
-         {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes"}) {
+         {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes", "T_BasicMine"}) {
         SCOPED_TRACE(id);
         StartOnOpenBoard(*this);
         TowerBase& gun = PutTower(*this, id, {5, 4});
@@ -163,9 +159,7 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
             if (isLit) return isChanged || acts ? "" : "it is lit, but gives nothing";
             return isChanged ? "it is dull, but changes the gun" : "";
         };
-        EXPECT_EQ(FaultsAmong(SomeOf(CharmsForTheBoard(), 20, {"P_UniversalClay", "P_GoldRing", "P_Weight"}),
-                              trial, kWorkWithoutThat),
-                  "");
+        EXPECT_EQ(FaultsAmong(SomeOf(charms, 20, {"P_UniversalClay", "P_GoldRing", "P_Weight"}), trial), "");
     }
 }
 
