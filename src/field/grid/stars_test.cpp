@@ -138,8 +138,8 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
                                   "P_IRLaser",        "P_ReinforcedBeam", "P_YggdrasilSeed"};
     std::vector<std::string> charms = CharmsForTheBoard();
     std::erase_if(charms, [&](const std::string& id) { return std::ranges::count(kShowNothing, id) > 0; });
-    for (const char* id :
-         {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes", "T_BasicMine"}) {
+    for (const char* id : {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes",
+                           "T_BasicMine", "T_VenomGun"}) {
         SCOPED_TRACE(id);
         StartOnOpenBoard(*this);
         TowerBase& gun = PutTower(*this, id, {5, 4});
