@@ -2,6 +2,8 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
@@ -31,10 +33,13 @@ class Stars : public PlayFixture {
 protected:
     // Points at the unit, as a player does.
     bool IsLit(const GridUnit& unit, const GridUnit& neighbour) {
-        const auto& marks = *GridUnitPlaceHolder::Instance()->enhanceMarkController;
         MoveTo(Aim::OnScreen({2, 2}));
         MoveTo(Aim::InWorld(unit.CellsGroup()->GetValidWorldPos()));
         Step(2);
+        return ShowsLitMark(neighbour);
+    }
+    bool ShowsLitMark(const GridUnit& neighbour) {
+        const auto& marks = *GridUnitPlaceHolder::Instance()->enhanceMarkController;
         return std::ranges::any_of(CellsHeldBy(neighbour), [&](Vector2Int cell) {
             const SceneObject* mark = TryFind(Format("EnhanceMark_{0}_{1}", cell.x, cell.y));
             const auto* renderer = mark ? mark->TryGet<SpriteRenderer>() : nullptr;
@@ -189,6 +194,24 @@ TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
     };
     EXPECT_EQ(describe("O_Stone"), "some armor, 0 lost");
     EXPECT_EQ(describe("O_Remains"), "no armor, 3 lost");
+}
+
+// A gun that adds up prices gains from whatever is set down beside it, and a grenade can't be.
+TEST_F(Stars, OfAnOfferTellWhatItWillGive) {
+    for (const char* id : {"P_GoldRing", "P_HandGrenade"}) {
+        StartOnOpenBoard(*this);
+        WaitForShop(*this);
+        const TowerBase& gun = PutTower(*this, "T_CoinGunJackpot", {3, 3});
+        const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+        StockShop(*this, {id});
+        BeginDrag(*ShopSlotAt(0).ShopItem());
+        DragTo(AimAtCell({3, 4}));
+        Step(2);
+        const bool isLit = ShowsLitMark(*gun.gridUnit);
+        Drop();
+        Run(0.5);
+        EXPECT_EQ(isLit, gun.ReadPropertyValue(EUnitProperty::Atk) > attack) << id;
+    }
 }
 
 // Whatever the star beside a trap promises for hits.
