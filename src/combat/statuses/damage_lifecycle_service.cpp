@@ -179,7 +179,8 @@ public:
             if (!IsLive()) return;
             const Ref<SceneObject> neighbour = unit ? unit->GetSceneObject() : nullptr;
             if (neighbour.Get() == &Gene->Object() ||
-                !GridAdjacencyRules::AreNeighbors(&Gene->Object(), neighbour.Get()))
+                !GridAdjacencyRules::AreNeighbors(&Gene->Object(), neighbour.Get()) ||
+                LinkEffectReach::IsCutOffFromGenes(neighbour.Get()))
                 continue;
             if (item == Item::GlitchyThorn) {
                 GiveSpikes(neighbour->TryGet<FieldItem>());

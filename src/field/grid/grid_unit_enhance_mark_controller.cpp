@@ -84,6 +84,13 @@ bool HasLinkEffects(const MarkedUnit& unit) {
     return LinkEffectTargetRules::GetSourceMask(unit.Record()) != LinkEffectTargetMask::None;
 }
 
+// It is thrown at an obstacle, and never stands beside anybody.
+bool IsObstacleCleaner(const GridUnit& unit) {
+    if (const auto* offer = dynamic_cast<const ShopGridUnit*>(&unit)) return offer->IsObstacleCleaner();
+    const auto* stored = dynamic_cast<const StorageBoxGridUnit*>(&unit);
+    return stored && stored->IsObstacleCleaner();
+}
+
 bool IsInventoryDisplayUnit(const GridUnit* unit) {
     return dynamic_cast<const ShopGridUnit*>(unit) || dynamic_cast<const StorageBoxGridUnit*>(unit);
 }
@@ -103,11 +110,10 @@ bool CountsPrices(const TowerMechanismDefinition& gun) {
     return gun.towerMechanic && (gun.towerMechanic->kind == AttackByNeighborSellValue ||
                                  gun.towerMechanic->kind == AttackByCoinAndNeighborSellValue);
 }
-bool CountsWhatItIs(const MarkedUnit& target, const MarkedUnit& source) {
+bool CountsWeightOrPrice(const MarkedUnit& tower, const MarkedUnit& item) {
     TowerMechanismDefinition gun;
-    return source.gene && target.tower &&
-           TowerMechanismDefinition::TryParse(target.id, target.tower->MechParams, gun) &&
-           (CountsWeight(gun) || (CountsPrices(gun) && source.Price() > 0));
+    return tower.tower && TowerMechanismDefinition::TryParse(tower.id, tower.tower->MechParams, gun) &&
+           (CountsWeight(gun) || (CountsPrices(gun) && item.Price() > 0));
 }
 
 // The items whose marks differ from the usual ones. Whom an item helps says its record's mask.
@@ -189,6 +195,7 @@ void MarkController::OnUpdate() {
 
 EnhanceMarkVisualKind MarkController::ResolveEnhanceMarkVisualKind(const GridUnit& unit) {
     const MarkedUnit marked(unit);
+    if (IsObstacleCleaner(unit)) return EnhanceMarkVisualKind::None;
     if (marked.gene) return EnhanceMarkVisualKind::Prop;
     return !HasLinkEffects(marked) || ResolveTowerAffectedTags(unit).empty() ? EnhanceMarkVisualKind::None
                                                                              : EnhanceMarkVisualKind::Synergy;
@@ -233,15 +240,17 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
 bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const GridUnit& targetUnit,
                                             EnhanceMarkVisualKind kind) {
     const MarkedUnit source(sourceUnit), target(targetUnit);
-    if (CountsWhatItIs(target, source)) return true;
+    const auto countsFamily = [&](const MarkedUnit& tower, const MarkedUnit& item) {
+        return SpecialMarksOf(tower.id).countsMechanicalItems
+                   ? IsMechanicalItem(item)
+                   : HasMatchingTag(item.ResolveLinkTags(), ResolveTowerAffectedTags(tower.unit));
+    };
+    if (source.gene && (CountsWeightOrPrice(target, source) || countsFamily(target, source))) return true;
     if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record()) ||
         (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())) ||
         (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors))
         return false;
-    if (kind == EnhanceMarkVisualKind::Prop) return true;
-    return SpecialMarksOf(source.id).countsMechanicalItems
-               ? IsMechanicalItem(target)
-               : HasMatchingTag(target.ResolveLinkTags(), ResolveTowerAffectedTags(sourceUnit));
+    return kind == EnhanceMarkVisualKind::Prop || countsFamily(source, target);
 }
 
 int MarkController::GetEnhanceActivePositionPriority(Vector2Int candidate,

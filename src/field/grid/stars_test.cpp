@@ -2,6 +2,8 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
@@ -31,10 +33,13 @@ class Stars : public PlayFixture {
 protected:
     // Points at the unit, as a player does.
     bool IsLit(const GridUnit& unit, const GridUnit& neighbour) {
-        const auto& marks = *GridUnitPlaceHolder::Instance()->enhanceMarkController;
         MoveTo(Aim::OnScreen({2, 2}));
         MoveTo(Aim::InWorld(unit.CellsGroup()->GetValidWorldPos()));
         Step(2);
+        return ShowsLitMark(neighbour);
+    }
+    bool ShowsLitMark(const GridUnit& neighbour) {
+        const auto& marks = *GridUnitPlaceHolder::Instance()->enhanceMarkController;
         return std::ranges::any_of(CellsHeldBy(neighbour), [&](Vector2Int cell) {
             const SceneObject* mark = TryFind(Format("EnhanceMark_{0}_{1}", cell.x, cell.y));
             const auto* renderer = mark ? mark->TryGet<SpriteRenderer>() : nullptr;
@@ -132,18 +137,14 @@ TEST_F(Stars, OfATowerAreLitWhereItsTagsCount) {
 // What a charm gives may need a fight to be seen. So lit means that the gun has changed, or that the charm
 // acts on such a gun as time passes; and dull that the gun is as it was.
 TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
-    const FamilyException kWorkWithoutThat[] = {
-        {"P_ArmorConnector", "It links its neighbours"},
-        {"P_BlastLaserHub", "It joins guns by lasers"},
-        {"P_BogLaserHub", "It joins guns by lasers"},
-        {"P_Connector1", "It links its neighbours"},
-        {"P_Connector2", "It links its neighbours"},
-        {"P_ElectronicScale", "It moves weight"},
-        {"P_IRLaser", "It joins guns by lasers"},
-        {"P_ReinforcedBeam", "It lends the best attack to all that touch it"},
-    };
-    for (const char* id :
-         {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes"}) {
+    // They act between two units, or weigh nothing until seeds are sown.
+    const char* kShowNothing[] = {"P_ArmorConnector", "P_BlastLaserHub",  "P_BogLaserHub",
+                                  "P_Connector1",     "P_Connector2",     "P_ElectronicScale",
+                                  "P_IRLaser",        "P_ReinforcedBeam", "P_YggdrasilSeed"};
+    std::vector<std::string> charms = CharmsForTheBoard();
+    std::erase_if(charms, [&](const std::string& id) { return std::ranges::count(kShowNothing, id) > 0; });
+    for (const char* id : {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes",
+                           "T_BasicMine", "T_VenomGun"}) {
         SCOPED_TRACE(id);
         StartOnOpenBoard(*this);
         TowerBase& gun = PutTower(*this, id, {5, 4});
@@ -163,9 +164,7 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
             if (isLit) return isChanged || acts ? "" : "it is lit, but gives nothing";
             return isChanged ? "it is dull, but changes the gun" : "";
         };
-        EXPECT_EQ(FaultsAmong(SomeOf(CharmsForTheBoard(), 20, {"P_UniversalClay", "P_GoldRing", "P_Weight"}),
-                              trial, kWorkWithoutThat),
-                  "");
+        EXPECT_EQ(FaultsAmong(SomeOf(charms, 20, {"P_UniversalClay", "P_GoldRing", "P_Weight"}), trial), "");
     }
 }
 
@@ -195,6 +194,24 @@ TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
     };
     EXPECT_EQ(describe("O_Stone"), "some armor, 0 lost");
     EXPECT_EQ(describe("O_Remains"), "no armor, 3 lost");
+}
+
+// A gun that adds up prices gains from whatever is set down beside it, and a grenade can't be.
+TEST_F(Stars, OfAnOfferTellWhatItWillGive) {
+    for (const char* id : {"P_GoldRing", "P_HandGrenade"}) {
+        StartOnOpenBoard(*this);
+        WaitForShop(*this);
+        const TowerBase& gun = PutTower(*this, "T_CoinGunJackpot", {3, 3});
+        const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+        StockShop(*this, {id});
+        BeginDrag(*ShopSlotAt(0).ShopItem());
+        DragTo(AimAtCell({3, 4}));
+        Step(2);
+        const bool isLit = ShowsLitMark(*gun.gridUnit);
+        Drop();
+        Run(0.5);
+        EXPECT_EQ(isLit, gun.ReadPropertyValue(EUnitProperty::Atk) > attack) << id;
+    }
 }
 
 // Whatever the star beside a trap promises for hits.

@@ -88,7 +88,9 @@ public:
             const GridTile* tile = map->GetTileByGridPos(cell + facing);
             if (!tile || !tile->gridUnit || tile->gridUnit == Gene->gridUnit) return nullptr;
             TowerBase* tower = PocketDimensionAdjacency::ResolveTowerAt(tile->gridUnit.Get());
-            return tower && tower->UnitState() ? tower : nullptr;
+            return tower && tower->UnitState() && LinkEffectReach::CanApply(&Gene->Object(), &tower->Object())
+                       ? tower
+                       : nullptr;
         };
         const auto* cells = Gene->gridUnit->CellsGroup();
         if (cells && Configuration.kind == DirectionalGeneKind::ProjectilesPerGuard)

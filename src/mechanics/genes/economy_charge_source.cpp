@@ -199,7 +199,7 @@ void EconomyChargeSource::Tick(float deltaSeconds) {
 void EconomyChargeSource::CompleteCharge() {
     constexpr float kAllTheWay = std::numeric_limits<float>::max();
     for (const Ref<FieldItem>& item : LinkedItems(*gene_)) {
-        if (!item || !gene_) continue;
+        if (!item || !gene_ || LinkEffectReach::IsCutOffFromGenes(&item->Object())) continue;
         auto* tower = item->Object().TryGet<TowerBase>();
         if (kind_ == AccelHourglass) {
             if (!ChargeAccelerationRules::IsLinkInLocalVerticalDirection(gene_->gridUnit.Get(), item.Get()))

@@ -13,6 +13,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/maps/special_terrain_tiles.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/towers/guard_tower_runtime_query.h"
 #include "presentation/effects/pooled_laser_line_visual.h"
@@ -137,7 +138,7 @@ private:
             const SceneObject* object = link ? link->GetSceneObject() : nullptr;
             TowerBase* tower = object ? object->TryGet<TowerBase>() : nullptr;
             if (!tower || !tower->UnitState() || !GuardTowerRules::IsLinkableWeaponTower(tower) ||
-                (!isBog_ && !tower->HasLink(gene_.Get())))
+                (!isBog_ && !tower->HasLink(gene_.Get())) || LinkEffectReach::IsCutOffFromGenes(object))
                 continue;
             ++towerCount_;
             attackSum_ += AttackOf(*tower);

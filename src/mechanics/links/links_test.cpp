@@ -21,6 +21,7 @@
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
+#include "testing/board_numbers.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_units.h"
@@ -282,6 +283,26 @@ TEST_F(Links, EveryGeneThatChangesShotsIsFiredFromAGun) {
         EXPECT_TRUE(shots.ProvidersOf(&gun.Object()).empty());
     }
     EXPECT_GT(fired, 30);
+}
+
+TEST_F(Links, APhantomCharmThatLeavesTakesItsPaceAlong) {
+    StartOnOpenBoard(*this);
+    TowerBase& gun = PutTower(*this, "T_Pistol", {1, 1});
+    const auto phantoms = [&] {
+        Step(3);
+        return ReadNumbers(gun).at("phantoms");
+    };
+    GeneBase& quick = PutGene(*this, "P_GildedShadow", {2, 1});
+    const std::string ofTheQuick = phantoms();
+    PutGene(*this, "P_ShadowMaker", {1, 2});
+    const std::string ofBoth = phantoms();
+    quick.Dead();
+    const std::string ofTheSlow = phantoms();
+    PutGene(*this, "P_GildedShadow", {2, 1});
+    EXPECT_EQ(phantoms(), ofBoth);
+    EXPECT_EQ(ofTheQuick, "every 6 s for 4 s");
+    EXPECT_EQ(ofBoth, "every 6 s for 7 s");
+    EXPECT_EQ(ofTheSlow, "every 8 s for 3 s");
 }
 
 }  // namespace

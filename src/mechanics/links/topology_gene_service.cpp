@@ -48,6 +48,9 @@ std::vector<Ref<TowerBase>> TowersAround(const GeneBase& beam, GridMapPathFinder
             towers.emplace_back(PocketDimensionAdjacency::GetWeapon());
         if (unit) towers.emplace_back(unit->TryGet<TowerBase>());
     }
+    std::erase_if(towers, [](const Ref<TowerBase>& tower) {
+        return tower && LinkEffectReach::IsCutOffFromGenes(&tower->Object());
+    });
     DropDeadAndSort(towers);
     return towers;
 }
@@ -227,7 +230,8 @@ std::vector<TopologyGeneService::ScaleTransfer> TopologyGeneService::FindScaleTr
             if (const TowerBase* tower = PocketDimensionAdjacency::ResolveTowerAt(behind);
                 tower && PocketDimensionAdjacency::IsPrincessWeapon(&tower->Object()))
                 target = &tower->Object();
-        if (source && target) transfers.push_back({scale, position, source, target});
+        if (source && target && !LinkEffectReach::IsCutOffFromGenes(target))
+            transfers.push_back({scale, position, source, target});
     }
     std::ranges::sort(transfers, {},
                       [](const ScaleTransfer& one) { return std::pair(-one.position.y, one.position.x); });

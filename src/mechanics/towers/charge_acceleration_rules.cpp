@@ -32,7 +32,9 @@ void ChargeAccelerationRules::AccelerateAdjacentChargingItems(SceneObject* reson
     if (seconds <= 0 || !CanCharge(gene)) return;
     for (const Ref<ILinkable>& link : gene->links) {
         SceneObject* object = link ? link->GetSceneObject() : nullptr;
-        if (!object || object == resonator || !GridAdjacencyRules::AreNeighbors(resonator, object)) continue;
+        if (!object || object == resonator || !GridAdjacencyRules::AreNeighbors(resonator, object) ||
+            LinkEffectReach::IsCutOffFromGenes(object))
+            continue;
         if (auto* tower = object->TryGet<TowerBase>())
             AccelerateTower(tower, seconds);
         else if (auto* item = object->TryGet<GeneBase>(); CanCharge(item) && item->EconomyCharge())
