@@ -10,6 +10,7 @@
 #include "economy/storage_box_slot.h"
 #include "engine/base/log.h"
 #include "engine/base/random.h"
+#include "engine/base/test_mode.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -27,7 +28,6 @@
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
 
-#include <cstdlib>
 #include <set>
 
 namespace game {
@@ -278,7 +278,7 @@ private:
 };
 
 TEST_F(RandomTrading, WithFailuresInTheMiddleKeepsCoinsUnitsAndNumbersRight) {
-    const std::uint32_t runs = std::getenv("GAME_LONG_TESTS") ? 12 : 2;
+    const std::uint32_t runs = LongTests() ? 12 : 2;
     for (std::uint32_t seed = 1; seed <= runs && !HasFailure(); ++seed) {
         StartOnOpenBoard(*this, {.seed = seed});
         WaitForShop(*this);
