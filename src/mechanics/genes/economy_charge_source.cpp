@@ -1,6 +1,7 @@
 #include "mechanics/genes/economy_charge_source.h"
 
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/cleanup_batch.h"
@@ -397,10 +398,12 @@ void EconomyChargeLink::ReplaceAttackContribution(float percent) {
     if (disposed_) RemoveContributions();
 }
 
-// The cell never takes a load below the shortest charge, so its bonus follows all other changes of the load.
+// A cell never takes more than there is down to the shortest charge, so its bonus follows all other changes
+// of the load. It leaves the other cells out: two that heed each other would go on answering for ever.
 void EconomyChargeLink::RefreshLoad() {
     if (disposed_ || !tower_ || !tower_->UnitState()) return;
-    const float base = attributes_.ReadWithoutSource(*tower_, EUnitProperty::LoadDuration, load_);
+    const std::string rule = "Gene." + contentId_ + ".LoadReduction";
+    const float base = tower_->UnitState()->ReadScalarWithoutRule(EUnitProperty::LoadDuration, rule);
     float reduction = 0;
     if (ChargeAccelerationRules::CanAffectChargingTower(tower_.Get()))
         reduction = Clamp(configuration_.chargeDurationReduction * static_cast<float>(effectCopies_), 0.0f,
@@ -412,9 +415,8 @@ void EconomyChargeLink::RefreshLoad() {
     };
     refreshingLoad_ = true;
     const ScopeExit written([this] { refreshingLoad_ = false; });
-    attributes_.SetSource(load_, Target(), tower_->CombatEntity(), "Gene." + contentId_ + ".LoadReduction",
-                          EUnitProperty::LoadDuration, EPropertyBonusType::AddValue, -reduction,
-                          sourceEntity_, inputs);
+    attributes_.SetSource(load_, Target(), tower_->CombatEntity(), rule, EUnitProperty::LoadDuration,
+                          EPropertyBonusType::AddValue, -reduction, sourceEntity_, inputs);
     if (disposed_) RemoveContributions();
 }
 

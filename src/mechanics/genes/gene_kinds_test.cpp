@@ -17,6 +17,7 @@
 #include "seeds/seed_manager.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -266,6 +267,23 @@ TEST_F(GeneKinds, AnEnergyCellShortensAChargeButNotBelowATenthOfASecond) {
     EXPECT_NEAR(Stat(quick, LoadDuration), 0.1f, 0.001f);
     Remove(cell);
     EXPECT_FLOAT_EQ(Stat(slow, LoadDuration), 3);
+}
+
+TEST_F(GeneKinds, ManyEnergyCellsBesideOneGunComeToRest) {
+    const TowerBase& gun = PutTower(*this, "T_ChargeGun", {2, 2});
+    const float alone = Stat(gun);
+    int cells = 0;
+    for (const Vector2Int cell : CellsHeldBy(*gun.gridUnit))
+        for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}})
+            if (!UnitOnCell(cell + step)) {
+                PutUnit(*this, "P_EnergyCell", cell + step);
+                ++cells;
+            }
+    EXPECT_GT(cells, 4);
+    EXPECT_NEAR(Stat(gun), alone * (1 + 0.2f * static_cast<float>(cells)), 0.01f);
+    Fight();
+    const EnemyBase& dummy = DummyNear(gun, {0, 2});
+    EXPECT_TRUE(RunUntil([&] { return HealthLost(dummy) > 0; }, 3));
 }
 
 TEST_F(GeneKinds, DebtsOfPlunderersLastUntilTheFightEnds) {

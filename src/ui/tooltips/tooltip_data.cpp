@@ -119,6 +119,8 @@ void TerrainTooltipData::Refresh(std::string_view id, std::string_view fallbackN
 
 void TowerTooltipCombatUtility::SetCombatStats(TowerTooltipData& target, TowerCombatFigures figures) {
     const bool isCharging = IsChargingTower(target.MechanismExplanationTypes);
+    // Several energy cells together may take off more than there is.
+    if (isCharging) figures.loadDuration = TowerStatLimits::ClampChargeDuration(figures.loadDuration);
     // A wave is one hit on each enemy, however many bullets or targets its gun is given.
     if (TowerSpecialRuleUtility::IsForceWaveSeriesTower(target.ID))
         figures.bulletNum = figures.targetNumToAttack = 1;

@@ -15,6 +15,7 @@
 #include "field/physics2d/light_body.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
+#include "testing/board_numbers.h"
 #include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -50,9 +51,7 @@ protected:
 };
 
 TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
-    TowerBase& first = PutTower(*this, "T_Pistol", {9, 3});
-    const Vector2 front = PlaceOf(first);
-    first.AddArmor(20);
+    const Vector2 front = PlaceOf(PutTower(*this, "T_Pistol", {9, 3}));
     TowerBase& behind = PutTower(*this, "T_Pistol", {8, 3});
     Toughen(behind);
     EnemyBase& rider = PutEnemy(*this, "Rider", front + Vector2{3, 0});
@@ -67,8 +66,6 @@ TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
 
     ASSERT_TRUE(RunUntil([&] { return StoredCount() == 1; }, 0.5));
     EXPECT_EQ(UnitOnCell({9, 3}), nullptr);
-    EXPECT_EQ(Find<StorageBoxController>().Items()[0]->PersistentSnapshot()->Armor, 0)
-        << "A fight's armor ends with it.";
     EXPECT_LT(Distance(rider.Rb()->Position(), front), 0.9f);
     Run(0.2);
     SavePicture("rider_hits");
@@ -102,6 +99,41 @@ TEST_F(EnemyActs, NobodyTouchesWhatIsCoatedWithTheGhost) {
         return faults;
     };
     EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Enemies), 5, {"Rider"}), trial), "");
+}
+
+// As its twin, which has stood aside.
+TEST_F(EnemyActs, WhatARiderKnocksOffIsTheSameWhenItIsSetBack) {
+    const auto trial = [&](const std::string& id) -> std::string {
+        StartOnOpenBoard(*this);
+        auto& twin = PutUnit(*this, id, {1, 3}).Get<FieldItem>();
+        const Vector2 place = PutUnit(*this, id, {9, 3}).GetPosition();
+        StartQuietFight(*this);
+        CeaseFire(*this);
+        EnemyBase& rider = PutEnemy(*this, "Rider", place + Vector2{2.4f, 0});
+        rider.FillHpTo(1000 * kHealth);
+        if (!RunUntil([&] { return StoredCount() == 1; })) return "stays where it is";
+        rider.Recycle();
+        WinFight(*this);
+        PlayToNextShop(*this);
+        Drag(Find<StorageBoxController>().Items().at(0)->Object(), AimAtCell({9, 3}));
+        // The round's coins arrive meanwhile.
+        Run(2);
+        BoardNumbers aside, setBack;
+        for (auto& [unit, numbers] : ReadBoardNumbers()) {
+            if (!unit.ends_with(" " + id)) continue;
+            const bool isTwin = numbers["cells"] == ReadNumbers(twin)["cells"];
+            numbers.erase("cells");
+            (isTwin ? aside : setBack)[id] = numbers;
+        }
+        return DescribeDifferences(aside, setBack);
+    };
+    std::vector<std::string> items = MembersOf(Family::Towers);
+    std::ranges::copy(MembersOf(Family::Charms), std::back_inserter(items));
+    const std::vector<std::string> traps = MembersOf(Family::Traps);
+    std::erase_if(items, [&](const std::string& id) { return std::ranges::count(traps, id) > 0; });
+    const FamilyException exceptions[] = {{"P_HandGrenade", "it is spent when it is set down"},
+                                          {"P_RedFruitTree", "only the twin has borne fruit"}};
+    EXPECT_EQ(FaultsAmong(SomeOf(items, 2, {"T_GoldenWall"}), trial, exceptions), "");
 }
 
 TEST_F(EnemyActs, ARiderLeavesWhatAnAncientTentacleHolds) {
