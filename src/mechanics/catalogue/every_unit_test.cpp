@@ -17,6 +17,7 @@
 #include "mechanics/catalogue/other_proofs.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/weight/weight_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -90,6 +91,7 @@ const std::map<std::string, Partners> kOwnPartners{
     {"P_Tracker", {"T_ShotGun"}},
     {"P_ValuationCube", {"T_FireGun"}},
     {"P_WhiteLily", {"T_AK47"}},
+    {"T_BlackHoleMaker", {"P_Spring", nullptr, "P_Tracker"}},
     {"T_BloodPistol", {"P_LizardTails", nullptr, "P_LizardTails", "P_LizardTails"}},
     {"T_PrismAegis", {"P_Spring"}},
     {"T_SynergyGun", {"T_DarkMatterGun", nullptr, "P_Charger", "P_EnergyShield"}},
@@ -136,10 +138,13 @@ std::vector<std::string> Variations(const std::string& mechParams) {
 class EveryUnit : public PlayFixture, public ::testing::WithParamInterface<std::string> {
 protected:
     using Outcome = std::vector<double>;
+    static constexpr std::int32_t kFirstNumber = 1'000'000;
 
     // A shop, a fight and the next shop. It ends early once it has gone another way than `before`.
     Outcome Play(const std::string& id, const Partners& partners, const Outcome& before = {}) {
         StartOnOpenBoard(*this);
+        // What safes hold hangs on the run's number and on theirs.
+        SaveManager::Instance()->SetSingleRunRandomSeed(5);
         CoinManager::Instance()->SetCoin(40);
         watched_.clear();
         const GridUnit& subject = PutUnit(*this, id, kSubject);
@@ -150,6 +155,9 @@ protected:
         Watch(partners.below, kSubject - Vector2Int{0, 1});
         Watch(partners.right, kSubject + Vector2Int{subject.CellsGroup()->Width(), 0});
         Watch(partners.above, above);
+        subject_->GetPersistenceBinding()->SetEntityID(kFirstNumber);
+        for (std::int32_t i = 0; i < std::ssize(watched_); ++i)
+            watched_[i]->GetPersistenceBinding()->SetEntityID(kFirstNumber + 1 + i);
 
         Outcome outcome;
         StartEmptyFight(*this);
