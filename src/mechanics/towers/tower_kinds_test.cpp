@@ -559,11 +559,11 @@ TEST_F(TowerKinds, MachinesWidenTheBlastOfAChainTerminator) {
     EXPECT_TRUE(RunUntil([&] { return HealthLost(far) > 0; }, 2));
 }
 
-TEST_F(TowerKinds, SpikesStrikeWhoeverStepsOnTheirEndThoughAGeneGivesThemAShorterRange) {
+TEST_F(TowerKinds, SpikesStrikeWhoeverStepsOnTheirEndBesideACharmForRange) {
     const auto& spikes = PutUnit(*this, "T_MartyrSpikes", {1, 3}).Get<TowerBase>();
     Gene({"P_SpaceEngine", "1,0.4,0.4"}, {1, 4});
     Fight();
-    ASSERT_FLOAT_EQ(Stat(spikes, AttackRange), 0.4f);
+    EXPECT_EQ(Stat(spikes, AttackRange), 0) << "it would be narrower than they are";
     const EnemyBase& enemy = DummyNear(spikes, {1.3f, 0});
     EXPECT_TRUE(RunUntil([&] { return HealthLost(enemy) > 0; }, 2));
 }
