@@ -5,11 +5,13 @@
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
 #include "diagnostics/build_transfer/build_steps.h"
+#include "economy/shop_item.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/text.h"
 #include "field/entities/base_register.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
@@ -263,11 +265,14 @@ void SettleEntityIds(BuildData& build) {
                 std::ranges::all_of(
                     ids, [&](const std::int32_t* id) { return *id <= 0 || seen.insert(*id).second; }),
             "构筑单位的实体 ID 越界或重复。");
-    if (build.basement) return;
-    // The scene's dragon stays, and keeps its id.
-    for (const TowerBase* base : BasementsInScene())
-        for (std::int32_t* id : ids)
-            if (*id == base->Persistence()->EntityID()) *id = 0;
+    // The shop's offers stay, and may be bought; so does the scene's dragon, unless the build has its own.
+    std::set<std::int32_t> taken;
+    for (const ShopItem* offer : World::Current().FindAll<ShopItem>(true))
+        if (const auto* identity = offer->Persistence()) taken.insert(identity->EntityID());
+    if (!build.basement)
+        for (const TowerBase* base : BasementsInScene()) taken.insert(base->Persistence()->EntityID());
+    for (std::int32_t* id : ids)
+        if (taken.contains(*id)) *id = 0;
 }
 
 std::string TextOf(std::pair<int, int> cell) {

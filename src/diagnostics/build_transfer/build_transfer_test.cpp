@@ -2,6 +2,8 @@
 #include "diagnostics/build_transfer/build_code.h"
 #include "diagnostics/build_transfer/build_transfer_service.h"
 #include "economy/coin_manager.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/base64.h"
@@ -13,12 +15,14 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "player/weapon_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
+#include "save/saved_units.h"
 #include "skills/night_market_piggy_bank.h"
 #include "skills/night_market_piggy_growth.h"
 #include "skills/skill_manager.h"
@@ -408,6 +412,20 @@ TEST_F(BuildTransfer, WhatCanBeMendedIsAndOldBuildsKeepTheDragon) {
     EXPECT_EQ(std::tuple(old.towers.size(), old.towers.at(0).gridPos.x, old.storageItems.size()),
               std::tuple(1u, 2, 1u));
     EXPECT_THAT(old.ownedTokenTags, Contains(EItemTag::Laser));
+}
+
+// Each start of the game counts its items from 1, so an old build may have the numbers of what is on offer.
+TEST_F(BuildTransfer, ARunIsStillSavedOnceAnOfferIsBoughtBesideTheBuild) {
+    SetUpSmallBoard();
+    CoinManager::Instance()->SetCoin(99);
+    ShopItem& offer = *ShopSlotAt(0).ShopItem();
+    BuildData build = Service::ExportCurrentBuild();
+    build.towers[0].entityID = offer.Persistence()->EntityID();
+    ASSERT_EQ(Import(build), "");
+    ASSERT_TRUE(StorageBoxController::Instance()->Store(&offer.Get<GridUnit>()));
+    Run(0.5);
+    ASSERT_TRUE(SaveManager::Instance()->SaveLevel() && SaveManager::Instance()->SaveAutoSave());
+    EXPECT_EQ(SaveManager::Instance()->TryReadRunCheckpoint()->StorageItems()->size(), 2u);
 }
 
 TEST_F(BuildTransfer, ASavedRunGivesTheSameBuild) {

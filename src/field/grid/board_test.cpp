@@ -127,11 +127,16 @@ TEST_F(TheBoard, FromEveryFreeCellOfAnyBoardTheFieldLeadsToTheDragonOrNamesABrea
             for (const Vector2Int cell : Board().PathFinder()->GetNeighbors(joined[next]))
                 if (!UnitOnCell(cell) && std::ranges::count(joined, cell) == 0) joined.push_back(cell);
 
+        // From the edge one can go round the board to where it is open.
+        const auto isAtEdge = [size = Board().mapSize](Vector2Int cell) {
+            return cell.x == 0 || cell.y == 0 || cell.x == size.x - 1 || cell.y == size.y - 1;
+        };
+        const bool isOpen = std::ranges::any_of(joined, isAtEdge);
         for (int index = 0; index < std::ssize(Board().gridTiles); ++index) {
             const Vector2Int cell = Board().IndexToGridPos(index);
             if (UnitOnCell(cell)) continue;
             SCOPED_TRACE(Format("board {0}, cell {1}, {2}", board, cell.x, cell.y));
-            const bool canWalk = std::ranges::count(joined, cell) > 0;
+            const bool canWalk = std::ranges::count(joined, cell) > 0 || (isOpen && isAtEdge(cell));
             ObstacleBase* toBreak = nullptr;
             Vector2 approach;
             ASSERT_EQ(WalksToDragon(At(cell)), canWalk);

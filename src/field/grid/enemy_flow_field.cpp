@@ -319,15 +319,18 @@ bool EnemyFlowField::TryGetWayAround(Vector2 worldPosition, Vector2& waypoint) c
     const Vector2Int last{fieldWidth, fieldHeight}, first{-1, -1};
     const Vector2Int nearest = Nearest((worldPosition - worldOrigin) / cellSize);
     Vector2Int start{std::clamp(nearest.x, first.x, last.x), std::clamp(nearest.y, first.y, last.y)};
+    // Inside, at the edge, it is on a stone or before some, and first goes out again by the shortest way.
+    Vector2Int out;
     if (Contains(start)) {
-        if (IsWalkable(start)) return false;
-        // It is being pushed off a stone at the edge.
-        if (start.x == 0 || start.x == last.x - 1)
-            start.x += start.x == 0 ? -1 : 1;
-        else if (start.y == 0 || start.y == last.y - 1)
-            start.y += start.y == 0 ? -1 : 1;
-        else
-            return false;
+        const Vector2 within = (worldPosition - worldOrigin) / cellSize - start.ToFloat();
+        float farthest = -kUnreachable;
+        for (const Vector2Int side : std::span(NeighborOffsets).first(4))
+            if (const float way = Dot(within, side.ToFloat()); !Contains(start + side) && way > farthest) {
+                farthest = way;
+                out = side;
+            }
+        if (out == Vector2Int()) return false;
+        start += out;
     }
     float least = kUnreachable;
     for (const bool isClockwise : {true, false}) {
@@ -346,6 +349,7 @@ bool EnemyFlowField::TryGetWayAround(Vector2 worldPosition, Vector2& waypoint) c
             break;
         }
     }
+    if (out != Vector2Int()) waypoint = worldPosition + out.ToFloat() * cellSize;
     return least < kUnreachable;
 }
 
