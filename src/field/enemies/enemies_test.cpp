@@ -95,6 +95,15 @@ TEST_F(Enemies, EveryKindReachesTheDragonFromEverySide) {
         }
 }
 
+TEST_F(Enemies, HeroesDontHoldEachOtherUpBeforeAGapInTheStones) {
+    for (const int y : {0, 2, 4, 6}) PutObstacle(*this, "O_Stone", {0, y});
+    const Ref<EnemyBase> heroes[] = {PutEnemy(*this, "B_SwordHero", {-6.42f, 0}),
+                                     PutEnemy(*this, "B_ShieldHero", {-6.385f, -0.837f})};
+    EXPECT_TRUE(RunUntil(
+        [&] { return std::ranges::all_of(heroes, [](auto& hero) { return DistanceToDragon(*hero) < 4; }); },
+        30));
+}
+
 TEST_F(Enemies, ABomberDiesOfItsOwnBlast) {
     PutEnemy(*this, "Suicider", {3, 0});
     ASSERT_TRUE(RunUntil([] { return EnemiesOnField().empty(); }));

@@ -264,6 +264,18 @@ bool EnemyFlowField::TryGetInterpolatedDirection(Vector2 worldPosition, Vector2&
         return true;
     }
 
+    // From outside one enters between stones by the middle.
+    const Vector2 coordinate = (worldPosition - worldOrigin) / cellSize;
+    const Vector2Int outside = Nearest(coordinate) - reference;
+    if ((outside.x == 0) != (outside.y == 0)) {
+        const Vector2Int along = outside.x == 0 ? Vector2Int{1, 0} : Vector2Int{0, 1};
+        for (const Vector2Int beside : {reference + along, reference - along})
+            if (Contains(beside) && !IsWalkable(beside)) {
+                direction = (reference.ToFloat() - coordinate).Normalized();
+                return true;
+            }
+    }
+
     const Vector2Int low = Floor(at);
     const Vector2Int high{std::min(low.x + 1, fieldWidth - 1), std::min(low.y + 1, fieldHeight - 1)};
     const Vector2 share = at - low.ToFloat();
@@ -344,11 +356,18 @@ bool EnemyFlowField::TryGetWayAround(Vector2 worldPosition, Vector2& waypoint) c
             if (isCorner || heatMap[Index(beside)] == kUnreachable) continue;
             if (const float cost = heatMap[Index(beside)] + static_cast<float>(steps); cost < least) {
                 least = cost;
-                waypoint = worldOrigin + corner.value_or(at).ToFloat() * cellSize;
+                // One cell further out, beyond those who are going in.
+                const Vector2Int turn = corner.value_or(at);
+                const Vector2Int beyond{(turn.x == last.x) - (turn.x == first.x),
+                                        (turn.y == last.y) - (turn.y == first.y)};
+                waypoint = worldOrigin + (turn + beyond).ToFloat() * cellSize;
             }
             break;
         }
     }
+    // Close to the stones it would press from the side upon whoever is going in, and hold both up for ever.
+    const Vector2 away = (worldPosition - worldOrigin) / cellSize - FieldCoordinate(worldPosition);
+    if (out == Vector2Int() && away.Length() < 1.5f) out = Nearest(away.Normalized());
     if (out != Vector2Int()) waypoint = worldPosition + out.ToFloat() * cellSize;
     return least < kUnreachable;
 }
