@@ -264,14 +264,16 @@ bool EnemyFlowField::TryGetInterpolatedDirection(Vector2 worldPosition, Vector2&
         return true;
     }
 
-    // From outside one enters between stones by the middle.
+    // From outside one enters between stones by the middle. Two who aimed at the gap itself would wedge more
+    // easily.
     const Vector2 coordinate = (worldPosition - worldOrigin) / cellSize;
     const Vector2Int outside = Nearest(coordinate) - reference;
     if ((outside.x == 0) != (outside.y == 0)) {
         const Vector2Int along = outside.x == 0 ? Vector2Int{1, 0} : Vector2Int{0, 1};
+        const Vector2 behind = reference.ToFloat() - outside.ToFloat().Normalized() * 2;
         for (const Vector2Int beside : {reference + along, reference - along})
             if (Contains(beside) && !IsWalkable(beside)) {
-                direction = (reference.ToFloat() - coordinate).Normalized();
+                direction = (behind - coordinate).Normalized();
                 return true;
             }
     }
