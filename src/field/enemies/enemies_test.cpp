@@ -95,13 +95,22 @@ TEST_F(Enemies, EveryKindReachesTheDragonFromEverySide) {
         }
 }
 
-TEST_F(Enemies, HeroesDontHoldEachOtherUpBeforeAGapInTheStones) {
-    for (const int y : {0, 2, 4, 6}) PutObstacle(*this, "O_Stone", {0, y});
-    const Ref<EnemyBase> heroes[] = {PutEnemy(*this, "B_SwordHero", {-6.42f, 0}),
-                                     PutEnemy(*this, "B_ShieldHero", {-6.385f, -0.837f})};
-    EXPECT_TRUE(RunUntil(
-        [&] { return std::ranges::all_of(heroes, [](auto& hero) { return DistanceToDragon(*hero) < 4; }); },
-        30));
+TEST_F(Enemies, LargeOnesDontHoldEachOtherUpBeforeAGapInTheStones) {
+    const struct {
+        std::vector<Vector2Int> stones;
+        const char* kind;
+        Vector2 place, placeOfShieldHero;
+    } cases[] = {{{{0, 0}, {0, 2}, {0, 4}, {0, 6}}, "B_SwordHero", {-6.42f, 0}, {-6.385f, -0.837f}},
+                 {{{3, 7}, {5, 7}}, "Knight", {-1.168f, 4.139f}, {-1.764f, 4.346f}}};
+    for (const auto& one : cases) {
+        for (const Vector2Int stone : one.stones) PutObstacle(*this, "O_Stone", stone);
+        const Ref<EnemyBase> both[] = {PutEnemy(*this, one.kind, one.place),
+                                       PutEnemy(*this, "B_ShieldHero", one.placeOfShieldHero)};
+        const auto isIn = [](const Ref<EnemyBase>& enemy) { return DistanceToDragon(*enemy) < 3.7f; };
+        EXPECT_TRUE(RunUntil([&] { return std::ranges::all_of(both, isIn); }, 60)) << one.kind;
+        for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    }
 }
 
 TEST_F(Enemies, ABomberDiesOfItsOwnBlast) {

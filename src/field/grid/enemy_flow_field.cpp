@@ -264,14 +264,16 @@ bool EnemyFlowField::TryGetInterpolatedDirection(Vector2 worldPosition, Vector2&
         return true;
     }
 
-    // From outside one enters between stones by the middle.
+    // From outside one comes before the middle of a gap between stones, and goes straight in. Two who still
+    // aimed at its middle there would wedge.
     const Vector2 coordinate = (worldPosition - worldOrigin) / cellSize;
     const Vector2Int outside = Nearest(coordinate) - reference;
-    if ((outside.x == 0) != (outside.y == 0)) {
+    if ((outside.x == 0) != (outside.y == 0) && Distance(coordinate, reference.ToFloat()) > 1) {
         const Vector2Int along = outside.x == 0 ? Vector2Int{1, 0} : Vector2Int{0, 1};
+        const Vector2 behind = reference.ToFloat() - outside.ToFloat().Normalized() * 2;
         for (const Vector2Int beside : {reference + along, reference - along})
             if (Contains(beside) && !IsWalkable(beside)) {
-                direction = (reference.ToFloat() - coordinate).Normalized();
+                direction = (behind - coordinate).Normalized();
                 return true;
             }
     }
