@@ -13,6 +13,7 @@
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/field_item.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/catalogue/other_proofs.h"
 #include "mechanics/genes/mana_resource_service.h"
