@@ -1,5 +1,6 @@
 // What a text promises for all guns holds for those that fire beams, circling bullets and waves too.
 #include "catalog/black_board/game_black_board.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/entities/tower_attack_solver_bullet.h"
@@ -13,6 +14,8 @@
 #include "testing/play_mechanisms.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
+#include "testing/skill_stage.h"
+#include "ui/tooltips/tooltip_data.h"
 
 namespace game {
 namespace {
@@ -106,6 +109,28 @@ TEST_F(EveryGun, FiresOneMoreBullet) {
                       std::make_shared<ExtraBulletDecorator<Copier>>(nullptr, nullptr, 1));
                   const int more = NextAttack(gun).count;
                   return more == usual + 1 ? "" : Format("{0} shots after {1}", more, usual);
+              }),
+              "");
+}
+
+// What its tooltip shows, too.
+TEST_F(EveryGun, DealsAsMuchMoreAsItHasMoreBullets) {
+    const auto shownDamage = [](const TowerBase& gun) {
+        TowerTooltipData record;
+        record.Fill(*gun.Data());
+        TowerTooltipCombatUtility::SetCommittedStats(record, gun.UnitState()->CaptureReadView());
+        return record.AttackDPS;
+    };
+    EXPECT_EQ(FaultsAmongSome([&](TowerBase& gun) -> std::string {
+                  const int usual = NextAttack(gun).count;
+                  const float damage = shownDamage(gun);
+                  SkillStage::Boost(gun, EUnitProperty::BulletNum, 1);
+                  const float shots = static_cast<float>(NextAttack(gun).count) / static_cast<float>(usual),
+                              shown = shownDamage(gun) / damage;
+                  return std::abs(shots - shown) < 0.01f
+                             ? ""
+                             : Format("{0:0.##} times the shots, and {1:0.##} times the damage", shots,
+                                      shown);
               }),
               "");
 }

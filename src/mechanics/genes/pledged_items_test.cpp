@@ -1,10 +1,13 @@
 // What a mortgage contract has taken stops working, whatever it is.
 
+#include "combat/session/combat_host_services.h"
 #include "economy/coin_manager.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/link_manager.h"
+#include "mechanics/towers/guard_phantom_service.h"
 #include "run/loop/level_manager.h"
 #include "testing/family_trial.h"
 #include "testing/play_enemies.h"
@@ -86,6 +89,28 @@ TEST_F(PledgedItems, AStorageForCoinsPaysOnlyWhileItIsFree) {
     LinkManager::Instance()->UpdateLinks();
     ASSERT_TRUE(storage.IsMortgaged());
     EXPECT_EQ(payOf(), 0);
+}
+
+TEST_F(PledgedItems, WorkAgainWhenTheContractIsDestroyedInAFight) {
+    StartOnOpenBoard(*this);
+    GeneBase& contract = PutGene(*this, "P_MortgageContract", kContract);
+    const TowerBase& guard = PutTower(*this, "T_ShadowHunter", kPledged);
+    StartQuietFight(*this);
+    const auto hasPhantoms = [&] { return guard.Services()->GuardPhantoms()->CountAllActivePhantoms() > 0; };
+    EXPECT_FALSE(RunUntil(hasPhantoms, 8));
+    contract.Dead();
+    EXPECT_TRUE(RunUntil(hasPhantoms, 8));
+}
+
+TEST_F(PledgedItems, AGoldenWallGetsNoArmorForCoins) {
+    StartOnOpenBoard(*this);
+    CoinManager::Instance()->SetCoin(50);
+    PutGene(*this, "P_MortgageContract", kContract);
+    const TowerBase &pledged = PutTower(*this, "T_GoldenWall", kPledged),
+                    &free = PutTower(*this, "T_GoldenWall", {0, 1});
+    StartQuietFight(*this);
+    EXPECT_EQ(pledged.Armor(), 0);
+    EXPECT_GT(free.Armor(), 0);
 }
 
 }  // namespace

@@ -27,8 +27,14 @@
 #include "testing/play_mechanisms.h"
 #include "testing/play_units.h"
 
+#include <gmock/gmock.h>
+
 namespace game {
 namespace {
+
+using ::testing::Contains;
+using ::testing::HasSubstr;
+using ::testing::Not;
 
 class LinkRules : public MechanismFixture {
 protected:
@@ -131,6 +137,21 @@ TEST_F(LinkRules, EachKindOfGainHasItsTextAndSoHasItsLoss) {
         }
         Remove(gene);
     }
+}
+
+// Another target is no other wave, but another bullet is.
+TEST_F(LinkRules, AGunThatSendsWavesIsToldOfMoreBulletsAndNotOfMoreTargets) {
+    PutTower(*this, "T_ForceWaveGun", kAbove);
+    ReadRisingTexts();
+    const auto textsOf = [&](const char* id) {
+        TakeTexts();
+        GeneBase& gene = PutGene(*this, id, kHere);
+        const Texts texts = TakeTexts();
+        Remove(gene);
+        return texts;
+    };
+    EXPECT_THAT(textsOf("P_LuckyClip"), Contains("Bullets +1"));
+    EXPECT_THAT(textsOf("P_MultiBarrel"), Not(Contains(HasSubstr("Targets"))));
 }
 
 TEST_F(LinkRules, OldBonesBesideAGunCutItOffFromGenes) {

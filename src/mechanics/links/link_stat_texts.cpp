@@ -155,8 +155,7 @@ bool IsShown(const TowerBase* tower, EUnitProperty property) {
     if (tower && tower->IsWall())
         return !IsOneOf(property, {Atk, AttackSpeed, AttackRange, BulletNum, BulletSpeed,
                                    BulletPenetrationNum, TargetNumToAttack, CriHitRate, CriHitDamage});
-    return !TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower) ||
-           !IsOneOf(property, {TargetNumToAttack, BulletNum});
+    return property != TargetNumToAttack || !TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower);
 }
 
 bool ShouldSuppressCappedStatIncrease(const TowerBase* tower, EUnitProperty property) {

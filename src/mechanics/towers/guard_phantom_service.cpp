@@ -213,8 +213,8 @@ void GuardPhantomService::DestroyPhantoms() {
     for (const auto& phantom : std::exchange(phantoms_, {})) phantom->Destroy();
 }
 
+// Of a pledged tower, too: the pledge may end before the fight does.
 void GuardPhantomService::HandleCombatStart() {
-    if (!IsActive()) return;
     isCombatActive_ = true;
     spawnTimer_ = SpawnInterval();
     DestroyPhantoms();

@@ -296,7 +296,7 @@ void Binding::RefreshGoldenWallVirtualCoin() {
 void Binding::GrantGoldenWallCombatStartArmor() {
     const std::int32_t armor =
         PerStep(VirtualCoinManager::EffectiveCoin(), Config.coinUnit, Config.armorPerCoinUnit);
-    if (IsAlive() && armor > 0) Tower->AddArmor(armor);
+    if (IsWorking() && armor > 0) Tower->AddArmor(armor);
 }
 
 void Binding::TryDropGoldenWallCoin() {

@@ -121,9 +121,8 @@ void TowerTooltipCombatUtility::SetCombatStats(TowerTooltipData& target, TowerCo
     const bool isCharging = IsChargingTower(target.MechanismExplanationTypes);
     // Several energy cells together may take off more than there is.
     if (isCharging) figures.loadDuration = TowerStatLimits::ClampChargeDuration(figures.loadDuration);
-    // A wave is one hit on each enemy, however many bullets or targets its gun is given.
-    if (TowerSpecialRuleUtility::IsForceWaveSeriesTower(target.ID))
-        figures.bulletNum = figures.targetNumToAttack = 1;
+    // A wave is one hit on each enemy, however many targets its gun is given.
+    if (TowerSpecialRuleUtility::IsForceWaveSeriesTower(target.ID)) figures.targetNumToAttack = 1;
     figures.attack = std::fmin(figures.attack, static_cast<float>(kMostAttack));
     target.AttackRange = figures.attackRange;
     target.AttackCritic = figures.critRate;

@@ -31,7 +31,7 @@ TEST(TooltipFigures, DamagePerSecondCountsReloadsCritsAndCharges) {
     EXPECT_NEAR(dps([](auto& f) { f.attackSpeed = 0; }), 0, 0.01f);
     EXPECT_EQ(dps([](auto& f) { f.clipCapacity = -1; }), 0);
     EXPECT_NEAR(dps([](auto& f) { f.bulletNum = 3; }), 44, 0.001f);
-    EXPECT_NEAR(dps([](auto& f) { f.bulletNum = 3; }, "T_ForceWaveGun"), 14.667f, 0.001f);
+    EXPECT_NEAR(dps([](auto& f) { f.targetNumToAttack = 3; }, "T_ForceWaveGun"), 14.667f, 0.001f);
     EXPECT_EQ(dps([](auto& f) { f = {.attack = 50, .loadDuration = 2}; }, "T_Gun", true), 25);
     EXPECT_EQ(TowerTooltipCombatUtility::FormatAttack(3e9f, "F1"), "2147483647.0");
 }

@@ -118,13 +118,13 @@ REGISTER_TYPE(Dropdown)
     .Property("options", &Dropdown::Options,
               [](Dropdown& dropdown, std::vector<DropdownOption> options) {
                   dropdown.SetOptions(std::move(options));
-                  MAY_STAY_EMPTY(Dropdown, "captionPicture");
               })
     .Property("value", &Dropdown::Value, &Dropdown::SetValueWithoutNotice)
     .Property("caption", &Dropdown::Caption, &Dropdown::SetCaption)
     .Property("captionPicture", &Dropdown::CaptionPicture, &Dropdown::SetCaptionPicture)
     .Property("template", &Dropdown::Template, &Dropdown::SetTemplate)
     .Field("valueChanged", &Dropdown::valueChanged);
+MAY_STAY_EMPTY(Dropdown, "captionPicture");
 
 REGISTER_TYPE(ProgressBar)
     .Field("animationSeconds", &ProgressBar::animationSeconds)
