@@ -32,6 +32,7 @@
 #include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -202,6 +203,27 @@ TEST_F(Catalogue, TheJarMovesAllArmorToTheTowerWithTheLeast) {
     gun->AddArmor(1);
     Cast();
     EXPECT_EQ(wall->Armor(), 7);
+}
+
+// She chooses it by where she stands, whichever way the two lie.
+TEST_F(Catalogue, OneThatIsForASingleGunTakesTheNearerOfTwo) {
+    for (const char* skill : {"S_CursedBlade", "S_GoldIngot"})
+        for (const Vector2Int beside : {Vector2Int{2, 1}, Vector2Int{1, 2}})
+            for (const float way : {0.4f, 0.6f}) {
+                StartOnOpenBoard(*this);
+                const TowerBase& first = PutTower(*this, "T_Pistol", {1, 1});
+                const TowerBase& second = PutTower(*this, "T_Pistol", beside);
+                const float before = first.ReadPropertyValue(EUnitProperty::Atk);
+                GrantSkill(*this, skill);
+                CoinManager::Instance()->SetCoin(50);
+                StartQuietFight(*this);
+                PlayerController::MainPlayer()->TeleportTo(
+                    LerpUnclamped(first.Transform().Position(), second.Transform().Position(), way).XY());
+                Step(2);
+                PressKey(key::kSpace);
+                EXPECT_EQ(first.ReadPropertyValue(EUnitProperty::Atk) == before, way > 0.5f) << skill << way;
+                EXPECT_EQ(second.ReadPropertyValue(EUnitProperty::Atk) == before, way < 0.5f) << skill << way;
+            }
 }
 
 TEST_F(Catalogue, TheGoldenBulletFollowsThePurse) {

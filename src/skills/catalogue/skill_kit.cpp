@@ -11,6 +11,7 @@
 #include "field/grid/grid_map_path_finder.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_physics_system.h"
@@ -38,6 +39,15 @@ void AppendLivingUnitsOn(const std::vector<Ref<SceneObject>>& objects, std::vect
         if (Unit* unit = object ? object->TryGetAbove<Unit>() : nullptr;
             unit && !unit->IsDead() && std::ranges::find(units, Ref(unit)) == units.end())
             units.emplace_back(unit);
+}
+
+float DistanceToCells(const FieldItem& item, Vector2 from) {
+    const GridMapManager* map = GridMapManager::TryGetExisting();
+    float nearest = std::numeric_limits<float>::max();
+    if (map && item.gridUnit)
+        for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(item.gridUnit.Get()))
+            nearest = std::min(nearest, Distance(map->GridPosToWorldPos(cell), from));
+    return nearest;
 }
 
 std::vector<Ref<EnemyBase>> LivingEnemiesOn(const std::vector<Ref<SceneObject>>& objects) {
@@ -155,8 +165,16 @@ std::vector<Ref<FieldItem>> PlacedItems() {
     return items;
 }
 
+// Nearest first, since some skills act on one item alone, and she chooses it by where she stands. A gun in
+// her hands would always win, so it comes last.
 std::vector<Ref<FieldItem>> TouchedItems() {
-    return *TouchSnapshot();
+    std::vector<Ref<FieldItem>> items = *TouchSnapshot();
+    const PlayerController* player = Helpers::MainPlayer();
+    if (player && items.size() > 1)
+        std::ranges::stable_sort(items, {}, [center = player->TouchCenter()](const Ref<FieldItem>& item) {
+            return std::pair(SurvivorWeaponSlot::IsHeld(&item->Object()), DistanceToCells(*item, center));
+        });
+    return items;
 }
 
 std::vector<Ref<EnemyBase>> EnemiesAroundPlayer(float radius) {
