@@ -3,6 +3,7 @@
 #include "engine/registry/register.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "run/modes/survivor_weapon_slot.h"
 
 #include <algorithm>
 
@@ -63,6 +64,8 @@ std::vector<Vector2Int> GridMapPathFinder::GetNeighbors(Vector2Int position) con
 std::vector<GridUnit*> GridMapPathFinder::FindNeighborUnits(const GridUnit* unit) {
     const GridMapManager* board = GridMapManager::TryGetExisting();
     if (!unit || !unit->CellsGroup() || !board || !board->gridTilesMap) return {};
+    // The gun in a survivor's hands would have the neighbours of whatever she walks over.
+    if (SurvivorWeaponSlot::IsHeld(&unit->Object())) return {};
     const GridTilesMap& tiles = board->gridTilesMap;
     size_ = {tiles.Width(), tiles.Height()};
     RefreshPathFinder();

@@ -349,6 +349,21 @@ TEST_F(Modes, SkillsForWhatThePrincessTouchesReachASurvivorsGun) {
     }
 }
 
+TEST_F(Modes, ASurvivorsGunStandsBesideNothingWhereverSheWalks) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_BurstRifle");
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    const TowerBase &held = *Ref(Slot().HeldTower()), &standing = PutTower(*this, "T_BurstRifle", {1, 5});
+    PutTower(*this, "T_BurstRifle", {1, 6});
+    const float alone = Stat(held, EUnitProperty::AttackSpeed);
+    Princess().TeleportTo(standing.Transform().Position().XY());
+    Run(0.2);
+    GrantSkill(*this, "S_Lubricant");
+    Run(0.2);
+    EXPECT_GT(Stat(standing, EUnitProperty::AttackSpeed), alone);
+    EXPECT_FLOAT_EQ(Stat(held, EUnitProperty::AttackSpeed), alone);
+}
+
 TEST_F(Modes, ASafePaysASurvivorOnlyForTheHarmThatItTakes) {
     StartRun(EGameMode::Survivor);
     HandOver("T_Pistol");
