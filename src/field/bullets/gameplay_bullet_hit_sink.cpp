@@ -109,7 +109,9 @@ DamageInfo* GameplayBulletHitSink::TryApplyHit(BulletWorld& world, const BulletH
 
     const HostDamageResult result = HostDamageCommit::CommitDamage(target.Damageable, *damageInfo);
     TryApplyKnockbackOnce(bullet, enemy, request);
-    if (result.Committed) AchievementEvents::TriggerBulletDamageDealt(result.ResolvedDamage);
+    // What the enemies deal is none of the player's deeds.
+    if (result.Committed && damageInfo->sourceKind != DamageSourceKind::EnemyAttack)
+        AchievementEvents::TriggerBulletDamageDealt(result.ResolvedDamage);
     if (result.Killed) {
         ++bullet.Combat.KillCount;
         if (bullet.HasFlag(BulletFlags::Explosion))

@@ -33,6 +33,7 @@
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
+#include "testing/skill_stage.h"
 
 #include <gmock/gmock.h>
 
@@ -237,6 +238,13 @@ TEST_F(EveryAchievement, ThoseOfFights) {
               EXPECT_TRUE(RunUntil([&] { return wall.Hp() > 1000; }, 5));
           }}});
     CeaseFire(*this);
+
+    // An enemy's shot is nobody's deed.
+    TowerBase& target = Plain();
+    EnemyBase& archer = PutEnemy(*this, "Archer", target.Transform().Position().XY() + Vector2{2, 0});
+    SkillStage::Boost(archer, EUnitProperty::Atk, 5000);
+    EXPECT_TRUE(RunUntil([&] { return target.IsDead(); }));
+
     Perform({
         {HighArmor999, [&] { Plain().AddArmor(1000); }},
         {HighPoison200,
