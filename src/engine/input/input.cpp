@@ -47,8 +47,10 @@ void Input::Take(const KeyInput& input) {
     if (input.isDown == isDownInTheEnd) return;
     if (input.isDown && input.code >= key::kMouse0) isTouchMode_ = false;
     const auto button = static_cast<std::size_t>(input.code - key::kMouse0);
-    if (input.code >= key::kMouse0 && button < downPlaces_.size())
+    if (input.code >= key::kMouse0 && button < downPlaces_.size()) {
         (input.isDown ? downPlaces_ : upPlaces_)[button] = pointer_;
+        areTaken_[button] = false;
+    }
     if (input.isDown && (input.code == key::kReturn || input.code == key::kKeypadEnter)) typed_ += '\r';
     if (input.isDown && input.code == key::kBackspace) typed_ += '\b';
     if (!down_[code] && !up_[code])
@@ -65,6 +67,8 @@ void Input::Take(const FocusInput& input) {
         waiting_[static_cast<std::size_t>(code)] = 0;
         if (held_[static_cast<std::size_t>(code)]) Take(KeyInput{code, false});
     }
+    // Some systems tell of the releases themselves, just before.
+    areTaken_.fill(true);
     for (Finger& finger : fingers_)
         if (!finger.hasEnded)
             Take(TouchInput{finger.finger, TouchInput::Kind::Cancel, finger.touch.position});

@@ -71,6 +71,9 @@ public:
     // Where the pointer was when the button last went down or up: a fast hand moves on within the frame.
     Vector2 MouseDownPlace(int button) const { return downPlaces_.at(static_cast<std::size_t>(button)); }
     Vector2 MouseUpPlace(int button) const { return upPlaces_.at(static_cast<std::size_t>(button)); }
+    // Asked when the button went up: no hand let go of it, but the window lost the focus. What was pressed or
+    // dragged is then given up.
+    bool WasMouseTaken(int button) const { return areTaken_.at(static_cast<std::size_t>(button)); }
 
     // Keeps its last place outside the window.
     Vector2 Pointer() const { return pointer_; }
@@ -125,6 +128,7 @@ private:
     bool anyDown_ = false;
     Vector2 pointer_, wheel_;
     std::array<Vector2, 5> downPlaces_, upPlaces_;
+    std::array<bool, 5> areTaken_{};
     std::vector<Finger> fingers_;
     std::vector<Touch> touches_;
     bool isTouchMode_ = false;

@@ -154,7 +154,7 @@ bool GridUnit::IsReleaseMeantForDrop() {
         return false;
     }
     if (InputHelper::GetInputDown()) _windowTookPointer = false;
-    return InputHelper::GetInputUp() && !_windowTookPointer;
+    return InputHelper::GetInputUp() && !InputHelper::WasInputTaken() && !_windowTookPointer;
 }
 
 void GridUnit::Pick() {

@@ -72,6 +72,12 @@ bool IsFingerGone() {
            !Input::Shared().IsMouseHeld(0);
 }
 
+// Whoever changes to another window in the middle of a drag has decided nothing. What follows the mouse
+// without a held button stays in the hand.
+bool WasDragGivenUp(const GridUnit& unit) {
+    return InputHelper::WasInputTaken() && !unit.isClickFollowMode;
+}
+
 bool WentDown(EKeyBoardType action) {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     return keys && keys->GetKeyDown(action);
@@ -224,7 +230,7 @@ void GridUnitPlaceHolder::OnUpdate() {
     if (!isSelected) return;
     // With its unit gone no release would ever come, and the full hand would refuse every other pick.
     if (!selectedUnit) return ResetDragState();
-    if (IsFingerGone() && selectedUnit->CanMoveInCurrentPhase()) {
+    if ((IsFingerGone() || WasDragGivenUp(*selectedUnit)) && selectedUnit->CanMoveInCurrentPhase()) {
         const Ref<GridUnit> unit = selectedUnit;
         ResetSelectState();
         // The hand is empty by now, so this drops nothing and only ends the unit's own drag.

@@ -131,6 +131,7 @@ void PointerEvents::UpdateMouse(const Input& input) {
         }
         if (wentDown) Press(pointer);
         Drag(pointer);
+        if (wentUp && input.WasMouseTaken(i)) pointer.event.isClickEligible = false;
         if (wentUp) Release(pointer);
         if (pointer.event.position == input.Pointer()) continue;
         Reach(pointer, input.Pointer());

@@ -224,6 +224,24 @@ TEST_F(PointerTest, ClearingEligibilityPreventsTheClick) {
     EXPECT_EQ(clicks, 0);
 }
 
+TEST_F(PointerTest, WhatIsPressedAsTheFocusGoesIsNotClicked) {
+    int clicks = 0;
+    AddButton(canvas_, "Button", {0, 0, 100, 100}, clicks);
+    MoveTo({50, 50});
+    // In the frame before, and in the same one.
+    for (const bool isInTime : {true, false}) {
+        Input::Shared().Push(KeyInput{key::kMouse0, true});
+        if (isInTime) Step();
+        Input::Shared().Push(FocusInput{false});
+        Input::Shared().Push(FocusInput{true});
+        Step();
+        Step();
+        EXPECT_EQ(clicks, 0);
+    }
+    ClickAt({50, 50});
+    EXPECT_EQ(clicks, 1);
+}
+
 TEST_F(PointerTest, TriggersHandleOnlyTheirKinds) {
     Image& list = AddImage(canvas_, "List", {0, 0, 100, 100});
     auto& outer = list.Object().Add<EventTrigger>();

@@ -7,6 +7,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "engine/input/input.h"
 #include "engine/window/screen.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
@@ -167,6 +168,52 @@ TEST_F(ChangingHands, AUnitWhoseFingerAWindowTookGoesBack) {
     Drag(*unit, AimAtCell({8, 6}));
     Run(0.5);
     EXPECT_EQ(UnitOnCell({8, 6}), unit.Get());
+}
+
+// Minimised, or left for another window by a key, while the button is down.
+TEST_F(ChangingHands, ADragInWhichTheWindowLosesTheFocusChangesNothing) {
+    StartOnOpenBoard(*this);
+    CoinManager::Instance()->SetCoin(50);
+    const Ref<GridUnit> gun = PutUnit(*this, "T_Pistol", {1, 1});
+    PutUnit(*this, "T_ShotGun", {8, 2});
+    DropIntoTray(*this, "P_Spring");
+    StockShop(*this, {"T_AK47"});
+    Run(0.5);
+    const auto loseFocus = [] {
+        Input::Shared().Push(FocusInput{false});
+        Input::Shared().Push(FocusInput{true});
+    };
+    for (const bool isByFinger : {false, true})
+        for (const char* from : {"board", "tray", "shop"})
+            for (const Aim& to : {AimAtCell({4, 6}), AimAtCell({8, 2}), SellSlot(), Tray()}) {
+                PlayByFinger(isByFinger);
+                BeginDrag(from == std::string("board")  ? Aim(*gun)
+                          : from == std::string("tray") ? Aim(*StorageBoxController::Instance()->Items()[0])
+                                                        : Aim(*ShopSlotAt(0).ShopItem()));
+                ASSERT_TRUE(Hand().IsHoldingUnit());
+                DragTo(to);
+                loseFocus();
+                Step(2);
+                EXPECT_FALSE(Hand().IsHoldingUnit());
+                PlayByFinger(false);
+                Run(1);
+                ASSERT_EQ(Coins(), 50) << from;
+                ASSERT_EQ(Stored(), "P_Spring ") << from;
+                ASSERT_EQ(IdOn({1, 1}) + IdOn({8, 2}) + IdOn({4, 6}), "T_PistolT_ShotGun") << from;
+                ASSERT_TRUE(ShopSlotAt(0).ShopItem());
+                ASSERT_EQ(DescribeBoardFaults(), "");
+            }
+    // What follows the mouse without a button stays in the hand.
+    Click(*gun);
+    ASSERT_TRUE(Hand().IsHoldingUnit());
+    loseFocus();
+    Run(0.5);
+    MoveTo(AimAtCell({4, 6}));
+    Run(0.5);
+    EXPECT_TRUE(Hand().IsHoldingUnit());
+    Click(AimAtCell({4, 6}));
+    Run(0.5);
+    EXPECT_EQ(UnitOnCell({4, 6}), gun.Get());
 }
 
 TEST_F(ChangingHands, AFingerSetsDownWhereItTapsWhatTheMouseHasCarriedOverTheSellSlot) {

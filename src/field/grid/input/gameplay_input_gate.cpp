@@ -58,7 +58,8 @@ bool GameplayInputGate::HasPrimaryPointerDragged(Vector3 startScreenPosition, fl
 
 bool GameplayInputGate::IsPrimaryPointerClick(float pressTime, Vector3 pressScreenPosition, float maxDuration,
                                               float maxDistance) {
-    if (!PrimaryPointerUpThisFrame() || GetPrimaryPointerDistanceFrom(pressScreenPosition) >= maxDistance)
+    if (!PrimaryPointerUpThisFrame() || InputHelper::WasInputTaken() ||
+        GetPrimaryPointerDistanceFrom(pressScreenPosition) >= maxDistance)
         return false;
     const auto now = static_cast<float>(TimeService::Current().Clock().UnscaledTime());
     return now - pressTime <= maxDuration;

@@ -76,6 +76,10 @@ bool InputHelper::GetInputUp() {
     return _activeFingerUp || (!HasTouches() && Input::Shared().MouseWentUp(0));
 }
 
+bool InputHelper::WasInputTaken() {
+    return _activeFingerUp ? _activeFingerTaken : GetInputUp() && Input::Shared().WasMouseTaken(0);
+}
+
 bool InputHelper::IsPointerOverInteractableUI(Vector2 screenPosition) {
     const World* world = World::TryCurrent();
     auto* canvases = world ? world->TryModule<Canvases>() : nullptr;
@@ -95,7 +99,8 @@ void InputHelper::UpdateState() {
     Touch touch;
     const bool isThere = TryGetActiveTouch(touch);
     if (isThere) _lastInputPosition = PlaceOf(touch);
-    if (!isThere || touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled) ReleaseTouch();
+    const bool isTaken = !isThere || touch.phase == TouchPhase::Cancelled;
+    if (isTaken || touch.phase == TouchPhase::Ended) ReleaseTouch(isTaken);
 }
 
 void InputHelper::BeginTouch() {
@@ -108,14 +113,15 @@ void InputHelper::BeginTouch() {
     }
 }
 
-void InputHelper::ReleaseTouch() {
+void InputHelper::ReleaseTouch(bool isTaken) {
     _activeFingerUp = true;
+    _activeFingerTaken = isTaken;
     _activeFingerId = -1;
 }
 
 void InputHelper::Reset() {
     _activeFingerId = -1;
-    _activeFingerDown = _activeFingerUp = false;
+    _activeFingerDown = _activeFingerUp = _activeFingerTaken = false;
     _lastInputPosition = {};
     _uiRaycastResults.clear();
 }

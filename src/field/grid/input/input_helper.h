@@ -15,6 +15,9 @@ public:
     static bool GetInputDown();
     static bool GetInput();
     static bool GetInputUp();
+    // True when nobody let go, but the system took the finger or the mouse away: the window has lost the
+    // focus. GetInputUp is true as well.
+    static bool WasInputTaken();
     static Vector3 InputPosition();
 
     // −1 when no finger is followed.
@@ -34,10 +37,10 @@ public:
 
 private:
     static void BeginTouch();
-    static void ReleaseTouch();
+    static void ReleaseTouch(bool isTaken);
 
     static inline std::int32_t _activeFingerId = -1;
-    static inline bool _activeFingerDown = false, _activeFingerUp = false;
+    static inline bool _activeFingerDown = false, _activeFingerUp = false, _activeFingerTaken = false;
     static inline Vector3 _lastInputPosition;
     static std::vector<PointerHit> _uiRaycastResults;
 };

@@ -358,6 +358,7 @@ void OverlayMouseInputManager::HandleMouseDown() {
 
 void OverlayMouseInputManager::HandleMouseUp() {
     if (!GameplayInputGate::PrimaryPointerUpThisFrame()) return;
+    if (InputHelper::WasInputTaken()) return ResetPressedStateForGateLock();
     const bool isClick = IsClick();
     if (isClick) LockPressedEnemy();
     for (std::size_t i = 0; i < _currentPressedListeners.size(); ++i) {
