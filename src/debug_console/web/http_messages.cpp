@@ -61,9 +61,10 @@ bool CarriesJson(const Request& request) {
 }
 
 std::string WriteResponse(Status status, std::string_view body, std::string_view type) {
+    // No page of another site may show this one under its own buttons and have the developer click them.
     return Format(
                "HTTP/1.1 {0} {1}\r\nContent-Type: {2}\r\nContent-Length: "
-               "{3}\r\nCache-Control: no-store\r\nConnection: close\r\n\r\n",
+               "{3}\r\nCache-Control: no-store\r\nX-Frame-Options: DENY\r\nConnection: close\r\n\r\n",
                status.code, status.text, type, body.size())
         .append(body);
 }
