@@ -79,6 +79,7 @@ bool SetAsideIfDamaged(const Error& failure) {
     try {
         const FilePath aside = SaveFileStore::SetDamagedAside(AchievementSaveManager::GetSavePath());
         GameLog::LogWarning("成就存档损坏，损坏的文件保留为 " + aside.filename().string() + "。");
+        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::AchievementsAreUnreadable);
         return true;
     } catch (const Error& refusal) {
         GameLog::LogWarning("损坏的成就存档无法移开：" + refusal.Message());

@@ -21,6 +21,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
 #include "field/obstacles/obstacle_save_data.h"
 #include "field/obstacles/obstacle_spawner.h"
@@ -557,6 +558,29 @@ TEST_F(Checkpoint, ADamagedFileLosesOnlyItsBadEntries) {
     });
     ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
     ExpectRunToBe(before);
+}
+
+TEST_F(Checkpoint, SpecialTilesThatTheFileHasWrongAreDealtAnew) {
+    const auto countTiles = [] {
+        const RunCheckpointData& run = *Saves().CurrentRun();
+        return run.CrystalConduitPositions()->size() + run.SnowAmplifierPositions()->size() +
+               run.DesertMiragePositions()->size();
+    };
+    for (const char* land : {"Crystal", "Snow", "Desert"}) {
+        SCOPED_TRACE(land);
+        StartAtFirstShop(*this);
+        ASSERT_TRUE(GameplayMapThemeController::Instance()->ApplyMap(land));
+        ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
+        const std::size_t tiles = countTiles();
+        WriteChanged(ReadTextFile(RunFile()), [](std::string_view key, JsonValue& list) {
+            if (key.ends_with("Positions") && !list.Items().empty()) list.Items()[1] = list.Items()[0];
+        });
+        ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+        EXPECT_FALSE(Saves().IsGameplayRestoreBlocked());
+        EXPECT_EQ(GameplayMapThemeController::Instance()->CurrentMapId(), land);
+        ASSERT_TRUE(Saves().SaveLevel());
+        EXPECT_EQ(countTiles(), tiles);
+    }
 }
 
 void CollectValues(JsonValue& value, std::vector<JsonValue*>& all) {

@@ -92,6 +92,15 @@ TEST_F(Profile, ARunsCrystalsAreCreditedOnce) {
     EXPECT_EQ(Stored().CurrencyBalance(), 50);
 }
 
+// Or a run that ends could not be paid for, and no other begin.
+TEST_F(Profile, AFullPurseTakesNoMoreAndStopsNobody) {
+    constexpr std::int32_t kLargest = std::numeric_limits<std::int32_t>::max();
+    SetBalance(kLargest - 3);
+    Saves().GenerateNewSingleRunRandomSeed();
+    ASSERT_TRUE(Saves().TrySettleRunCurrency(50, false));
+    EXPECT_EQ(Stored().CurrencyBalance(), kLargest);
+}
+
 TEST_F(Profile, ADamagedSaveGivesWayToItsNewestGoodBackup) {
     for (const int crystals : {7, 8}) {
         SetBalance(crystals);
@@ -107,6 +116,25 @@ TEST_F(Profile, ADamagedSaveGivesWayToItsNewestGoodBackup) {
     EXPECT_EQ(Stored().CurrencyBalance(), 7);
     EXPECT_EQ(ReadTextFile(MainSave().string() + ".damaged1"), R"({"header":{"forma)");
     EXPECT_NE(TryFind("SaveTroubleNotice/Message"), nullptr);
+}
+
+// A cloud folder or a virus scanner may take one file and leave the others.
+TEST_F(Profile, ASaveThatHasVanishedComesBackFromItsBackup) {
+    const std::string profile = Stored().ProfileId;
+    for (const bool isFolderThere : {false, true}) {
+        SetBalance(7);
+        SaveManager::BackupMainSaveBeforeRun();
+        Quit();
+        DeleteFile(MainSave());
+        if (isFolderThere) CreateFolder(MainSave() / "in the way");
+        LogCapture log;
+        Restart();
+        EXPECT_NE(TryFind("SaveTroubleNotice/Message"), nullptr);
+        EXPECT_TRUE(Saves().TryPrepareNewGame());
+        EXPECT_EQ(Stored().ProfileId, profile);
+        EXPECT_EQ(Stored().CurrencyBalance(), 7);
+        EXPECT_EQ(FolderExists(MainSave().string() + ".damaged1/in the way"), isFolderThere);
+    }
 }
 
 TEST_F(Profile, ALostSaveIsOnlyReplacedOnRequestAndKeptAside) {
@@ -149,6 +177,7 @@ TEST_F(Profile, ADamagedFileOfAchievementsIsKeptAsideAndLaterOnesAreSaved) {
         LogCapture log;
         Restart();
         AchievementSaveManager::MarkAchievementCompleted("Kill5000Enemies");
+        EXPECT_NE(TryFind("SaveTroubleNotice/Message"), nullptr);
         Restart();
         EXPECT_TRUE(AchievementSaveManager::IsAchievementCompleted("Kill5000Enemies")) << text;
         EXPECT_EQ(ReadTextFile(path.string() + ".damaged1"), text);

@@ -105,8 +105,10 @@ std::optional<SaveFileWrapper> SaveManager::TryReadEnvelope(std::string_view nam
 // ---- the main save
 
 std::shared_ptr<const MainProgressData> SaveManager::TryReadMainSaveSnapshot() {
-    if (auto snapshot = ReadMainSave()) return snapshot;
-    return lastReadResult_ == Result::Corrupt && TryFallBackToBackup() ? ReadMainSave() : nullptr;
+    auto snapshot = ReadMainSave();
+    // A profile whose file alone has vanished isn't a new one.
+    const bool isLost = snapshot ? mainSaveWasMissing_ : lastReadResult_ == Result::Corrupt;
+    return isLost && TryFallBackToBackup() ? ReadMainSave() : snapshot;
 }
 
 std::shared_ptr<const MainProgressData> SaveManager::ReadMainSave() {
@@ -146,10 +148,11 @@ bool SaveManager::TryFallBackToBackup() {
         for (const FilePath& backup : SaveFileStore::ListBackups(path)) {
             if (!IsGoodMainSave(backup)) continue;
             // The damaged file is copied aside and then replaced, so that no moment is without a main save.
-            const FilePath aside = SaveFileStore::CopyDamagedAside(path);
+            const std::string aside =
+                FileExists(path) ? SaveFileStore::CopyDamagedAside(path).filename().string() : "";
             SaveFileStore::Write(path, ReadTextFile(backup), kWarn);
-            GameLog::LogWarning("主存档损坏，已从备份恢复：" + backup.filename().string() +
-                                "，损坏的文件保留为 " + aside.filename().string() + "。");
+            GameLog::LogWarning("主存档损坏或丢失，已从备份恢复：" + backup.filename().string() +
+                                (aside.empty() ? "。" : "，损坏的文件保留为 " + aside + "。"));
             SaveTroubles::Occurred.RaiseLogged(SaveTrouble::BackupWasUsed);
             return true;
         }

@@ -255,13 +255,11 @@ MainProgressData SaveManager::BuildCurrencySettlement(const MainProgressData& st
         stored.RunCurrencySettlements() ? *stored.RunCurrencySettlements() : SettlementLedger();
     const std::int32_t* entry = ledger.Find(run.RunId);
     const std::int32_t credited = entry ? *entry : 0, owed = std::max({credited, 0, total});
-    const std::int64_t balance = std::int64_t{stored.CurrencyBalance()} + owed - credited;
-    if (balance > std::numeric_limits<std::int32_t>::max())
-        throw Error(ErrorKind::Overflow, "Arithmetic operation resulted in an overflow.");
     ledger.InsertOrAssign(run.RunId, owed);
 
     MainProgressData settled = stored;
-    settled.SetCurrencyBalance(static_cast<std::int32_t>(balance));
+    // A full purse takes no more. A refusal here would keep the player from ever beginning another run.
+    settled.SetCurrencyBalance(AddSaturating(stored.CurrencyBalance(), owed - credited));
     settled.SetRunCurrencySettlements(std::move(ledger));
     return settled;
 }

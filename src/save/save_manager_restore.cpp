@@ -183,16 +183,28 @@ private:
             time->SetTotalGameTime(saved_.GameTime());
     }
 
+    // Tiles that the file has wrong are dealt anew. The run is worth more than where they lay.
+    static void RestoreTerrain(FunctionRef<void()> restore) {
+        try {
+            restore();
+        } catch (const Error& failure) {
+            if (!failure.Is(ErrorKind::InvalidOperation)) throw;
+            GameLog::LogWarning("存档跳过损坏的特殊地块：" + failure.Message());
+        }
+    }
+
     void RestoreMapTheme() {
         GameplayMapThemeController* theme = GameplayMapThemeController::TryGetExisting();
         if (!theme) return;
         if (auto* tiles = theme->TryGet<CrystalConduitTiles>())
-            tiles->RestorePositions(ItemsOf(saved_.CrystalConduitPositions()));
+            RestoreTerrain([&] { tiles->RestorePositions(ItemsOf(saved_.CrystalConduitPositions())); });
         if (auto* tiles = theme->TryGet<SnowAmplifierTiles>())
-            tiles->RestorePositions(ItemsOf(saved_.SnowAmplifierPositions()));
+            RestoreTerrain([&] { tiles->RestorePositions(ItemsOf(saved_.SnowAmplifierPositions())); });
         if (auto* tiles = theme->TryGet<DesertMirageTiles>())
-            tiles->RestoreState(ItemsOf(saved_.DesertMiragePositions()),
-                                ItemsOf(saved_.DesertMiragePatterns()));
+            RestoreTerrain([&] {
+                tiles->RestoreState(ItemsOf(saved_.DesertMiragePositions()),
+                                    ItemsOf(saved_.DesertMiragePatterns()));
+            });
         if (const std::string map = saved_.GameplayMapId(); !map.empty() && !theme->ApplyMap(map))
             ThrowInvalidOperation("无法恢复地图：" + map);
     }

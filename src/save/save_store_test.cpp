@@ -142,10 +142,15 @@ TEST_F(SaveFiles, TheLastThreeRunsCanBeFetchedBack) {
     SaveManager::DeleteSaveFamily("mainsave");
 }
 
-TEST_F(SaveFiles, AFailedWriteChangesNothing) {
-    CreateFolder(path / "in the way");
-    EXPECT_THROW(Write("x"), Error);
-    EXPECT_THAT(Names(), testing::ElementsAre());
+TEST_F(SaveFiles, AFolderInTheWayIsSetAside) {
+    for (const char* aside : {"mainsave.json.damaged1", "mainsave.json.damaged2"}) {
+        CreateFolder(path / "in the way");
+        EXPECT_EQ(ReadSaveFile(path, true).result, Result::Missing);
+        Write("x");
+        EXPECT_THAT(Names(), testing::ElementsAre("mainsave.json"));
+        EXPECT_TRUE(FolderExists(path.parent_path() / aside / "in the way"));
+        SaveManager::DeleteSaveFamily("mainsave");
+    }
 }
 
 std::string MakeMainSave(std::int32_t balance) {

@@ -16,6 +16,8 @@ enum class SaveTrouble {
     RunIsUnreadable,
     // The saved run isn't one of this profile. Its file is kept.
     RunIsOfAnotherProfile,
+    // The achievements can't be read, and begin anew. Their file is kept.
+    AchievementsAreUnreadable,
     // A file that must not be touched stands in the way of a new game.
     NewGameIsRefused,
 };

@@ -26,7 +26,7 @@ T GetOr(const Values& values, std::string_view key, T fallback) {
 
 Preferences::Preferences(FilePath file) : file_(std::move(file)) {
     try {
-        if (FileExists(file_)) values_ = stored_ = Read(file_);
+        if (FileExists(file_) || FolderExists(file_)) values_ = stored_ = Read(file_);
     } catch (...) {
         const std::string reason = ToError(std::current_exception()).Message();
         FilePath aside = file_;

@@ -27,6 +27,8 @@ SaveReadResult ResultOfFailure(const Error& failure) {
 }
 
 SaveFileReading ReadSaveFile(const FilePath& path, bool permanentProgress) {
+    // The next write sets it aside.
+    if (FolderExists(path)) return {SaveReadResult::Missing, {}};
     try {
         return ReadSaveText(ReadTextFile(path), permanentProgress);
     } catch (const Error& failure) {

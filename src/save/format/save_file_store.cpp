@@ -16,7 +16,7 @@ FilePath FreeDamagedPath(const FilePath& path) {
     for (int number = 1;; ++number) {
         FilePath aside = path;
         aside += ".damaged" + std::to_string(number);
-        if (!FileExists(aside)) return aside;
+        if (!FileExists(aside) && !FolderExists(aside)) return aside;
     }
 }
 
@@ -31,6 +31,8 @@ Event<const FilePath&> SaveFileStore::Written;
 
 void SaveFileStore::Write(const FilePath& path, std::string_view text, Warning warning) {
     CreateFolder(path.parent_path());
+    // Whoever put a folder there would otherwise keep the game from ever saving.
+    if (FolderExists(path)) SetDamagedAside(path);
     std::string leftover;
     try {
         WriteFileAtomically(path, text, FlushMode::ToDevice, &leftover);
@@ -74,7 +76,7 @@ FilePath SaveFileStore::CopyDamagedAside(const FilePath& path) {
 }
 
 void SaveFileStore::DeleteFamily(const FilePath& path) {
-    DeleteFile(path);
+    if (!FolderExists(path)) DeleteFile(path);
     DeleteBackups(path);
 }
 

@@ -16,6 +16,7 @@ const char* TextKeyOf(SaveTrouble trouble) {
         case SaveTrouble::BackupWasUsed: return "SaveBackupWasUsed";
         case SaveTrouble::RunIsUnreadable: return "SaveRunIsUnreadable";
         case SaveTrouble::RunIsOfAnotherProfile: return "SaveRunIsOfAnotherProfile";
+        case SaveTrouble::AchievementsAreUnreadable: return "SaveAchievementsAreUnreadable";
         case SaveTrouble::NewGameIsRefused: return "SaveNewGameIsRefused";
     }
     ThrowArgument("There is no such trouble.", "trouble");
