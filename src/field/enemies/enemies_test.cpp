@@ -111,6 +111,16 @@ TEST_F(Enemies, LargeOnesDontHoldEachOtherUpBeforeAGapInTheStones) {
         for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
         Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
     }
+
+    // A gap beside the dragon has room for one, who then strikes him.
+    for (int x = 4; x <= 7; ++x)
+        for (int y = 2; y <= 5; ++y)
+            if (!UnitOnCell({x, y}) && Vector2Int{x, y} != Vector2Int{4, 3})
+                PutObstacle(*this, "O_Stone", {x, y});
+    const std::int32_t before = Dragon().Hp();
+    PutEnemy(*this, "B_SwordHero", {-2.42f, 0});
+    PutEnemy(*this, "B_ShieldHero", {-2.38f, -0.83f});
+    EXPECT_TRUE(RunUntil([&] { return Dragon().Hp() < before; }, 30));
 }
 
 TEST_F(Enemies, ABomberDiesOfItsOwnBlast) {

@@ -10,7 +10,9 @@
 #include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
@@ -408,11 +410,21 @@ TEST_F(Catalogue, EnemiesBreakTheDecoyBeforeTheyGoOn) {
 }
 
 TEST_F(Catalogue, TheBarricadeGivesSpikesOnlyAtTheEdge) {
+    const auto spikesOf = [](const SceneObject& unit) {
+        std::int32_t stack = 0, damage = 0;
+        return SpikeHostQuery::TryGetState(&unit, stack, damage) ? stack : 0;
+    };
     const GridUnit& corner = PutUnit(*this, "T_Revolver", {0, 0});
+    auto& land = Find<UnlockChunkManager>();
+    land.CreateChunk(Board().GridPosToWorldPos({2, 4}));
     GrantSkill(*this, "S_Barricade");
-    std::int32_t stack = 0, damage = 0;
-    EXPECT_FALSE(SpikeHostQuery::TryGetState(&gun->Object(), stack, damage) && stack > 0);
-    EXPECT_TRUE(SpikeHostQuery::TryGetState(&corner.Object(), stack, damage) && stack == 2);
+    EXPECT_EQ(spikesOf(corner.Object()), 2);
+    EXPECT_EQ(spikesOf(gun->Object()), 2);
+    // As a shovel does, in the middle of a fight.
+    land.TryOpenChunkAtGridPos({2, 4}, true);
+    Step(2);
+    EXPECT_EQ(spikesOf(corner.Object()), 2);
+    EXPECT_EQ(spikesOf(gun->Object()), 0);
 }
 
 TEST_F(Catalogue, AScrapClaimSavesAnItemFromItsDeath) {

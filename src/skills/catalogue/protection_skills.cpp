@@ -29,6 +29,9 @@ public:
             listeners.OnTrigger(trigger, flag);
         listeners.FlagBoardChanges(refreshPending);
         listeners += UnlockChunkManager::OnChunkProgressUpdated.Subscribe(flag);
+        // Land that the princess digs open in a fight tells of itself only by the links.
+        if (LinkManager* links = LinkManager::TryGetExisting())
+            listeners += links->OnUpdateLinks.Subscribe(flag);
         listeners += GridUnit::OnObstacleMoved.Subscribe(flag);
     }
     void UpdateValues() override { refreshPending = true; }

@@ -39,6 +39,7 @@ constexpr float kFlowFieldLateralOffsetMinForwardDot = 0.97f;
 constexpr float kStuckCheckDuration = 3;
 constexpr float kMaxStuckDistance = 0.1f;
 constexpr float kExpectedMoveDistanceRatio = 0.25f;
+constexpr float kLongestWayGiven = 3;
 
 std::uint32_t flowFieldLateralOffsetSequence = 0;
 REGISTER_HOOK(ProcessStage::Reset, "EnemyMovementStrategy", [] { flowFieldLateralOffsetSequence = 0; });
@@ -66,6 +67,8 @@ void EnemyMovementStrategy::ResetRuntimeState() {
     ClearExternalMotion();
     temporaryMaxSpeedBonus_ = 0;
     statusMaxSpeedBonuses_.clear();
+    wayByFlowField_ = {};
+    secondsToGiveWay_ = 0;
 }
 
 LightBody2D& EnemyMovementStrategy::Body() const {
@@ -283,9 +286,37 @@ void EnemyMovementStrategy::MoveByFlowField() {
     Vector2 flow;
     if (base && field && !field->HasClearLineOfSight(Position(), base->Transform().Position().XY()) &&
         field->TryGetInterpolatedDirection(Position(), flow))
-        MoveInDirection(WithLateralDrift(flow), flow);
+        MoveInDirection(WithLateralDrift(GivesWay() ? -flow : flow), flow);
     else
         MoveDirectlyToBasement();
+}
+
+bool EnemyMovementStrategy::IsStuck(Stretch& stretch) const {
+    // Standing still on purpose is not being stuck.
+    if (!owner_->BasementTower() || MustStandForAttack() || CurMoveSpeed() <= 0) {
+        stretch = {};
+        return false;
+    }
+    if (!stretch.start) stretch = {Position()};
+    stretch.seconds += kStep;
+    if (stretch.seconds < kStuckCheckDuration) return false;
+    const float moved = Distance(*std::exchange(stretch.start, Position()), Position());
+    stretch.seconds = 0;
+    return moved <
+           std::min(kMaxStuckDistance, CurMoveSpeed() * kStuckCheckDuration * kExpectedMoveDistanceRatio);
+}
+
+// Two large ones who meet in a gap between stones would hold each other up for ever. Each steps back for a
+// time of its own, so that one is through before the other returns.
+bool EnemyMovementStrategy::GivesWay() {
+    if (secondsToGiveWay_ > 0) {
+        secondsToGiveWay_ -= kStep;
+        return true;
+    }
+    if (IsStuck(wayByFlowField_))
+        secondsToGiveWay_ =
+            kLongestWayGiven * (flowFieldLateralOffsetSeed_ - std::floor(flowFieldLateralOffsetSeed_));
+    return false;
 }
 
 // Each enemy weaves a little in its own way, so that a crowd doesn't walk in single file.
@@ -310,32 +341,18 @@ void FlowFieldMovementStrategy::HandleMovementLogic() {
 void DirectThenFlowFieldMovementStrategy::ResetRuntimeState() {
     EnemyMovementStrategy::ResetRuntimeState();
     isUsingFlowField_ = false;
-    directMoveStartPosition_.reset();
+    directWay_ = {};
 }
 
 void DirectThenFlowFieldMovementStrategy::HandleMovementLogic() {
-    if (TryFollowLure()) return directMoveStartPosition_.reset();
+    if (TryFollowLure()) {
+        directWay_ = {};
+        return;
+    }
     if (isUsingFlowField_) return MoveByFlowField();
     MoveDirectlyToBasement();
-    // Standing still on purpose is not being stuck.
-    if (!owner_->BasementTower() || MustStandForAttack() || CurMoveSpeed() <= 0)
-        return directMoveStartPosition_.reset();
-    isUsingFlowField_ = IsStuck();
+    isUsingFlowField_ = IsStuck(directWay_);
     if (isUsingFlowField_) MoveByFlowField();
-}
-
-bool DirectThenFlowFieldMovementStrategy::IsStuck() {
-    if (!directMoveStartPosition_) {
-        directMoveStartPosition_ = Position();
-        directMoveElapsed_ = 0;
-    }
-    directMoveElapsed_ += kStep;
-    if (directMoveElapsed_ < kStuckCheckDuration) return false;
-    const float moved = Distance(*directMoveStartPosition_, Position());
-    directMoveStartPosition_ = Position();
-    directMoveElapsed_ = 0;
-    return moved <
-           std::min(kMaxStuckDistance, CurMoveSpeed() * kStuckCheckDuration * kExpectedMoveDistanceRatio);
 }
 
 }  // namespace game

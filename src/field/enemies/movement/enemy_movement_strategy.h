@@ -51,8 +51,15 @@ protected:
     bool TryFollowLure() { return TryMoveToDecoyPuppet() || TryMoveToPrioritySheep(); }
     void MoveDirectlyToBasement();
     void MoveByFlowField();
-    bool MustStandForAttack() const;
     Vector2 Position() const;
+
+    // A stretch of its own way.
+    struct Stretch {
+        std::optional<Vector2> start;
+        float seconds = 0;
+    };
+    // True when it has hardly got on for some seconds, though it wanted to.
+    bool IsStuck(Stretch& stretch) const;
 
     Ref<EnemyBase> owner_;
 
@@ -70,6 +77,8 @@ private:
     };
 
     LightBody2D& Body() const;
+    bool MustStandForAttack() const;
+    bool GivesWay();
     bool TryMoveToBlockingObstacle();
     bool TryMoveToDecoyPuppet();
     bool TryMoveToPrioritySheep();
@@ -85,6 +94,8 @@ private:
     float temporaryMaxSpeedBonus_ = 0;
     std::vector<std::pair<std::string, float>> statusMaxSpeedBonuses_;
     float flowFieldLateralOffsetSeed_ = 0;
+    Stretch wayByFlowField_;
+    float secondsToGiveWay_ = 0;
 };
 
 // Straight at the dragon.
@@ -108,11 +119,7 @@ protected:
     void HandleMovementLogic() override;
 
 private:
-    bool IsStuck();
-
-    // Where the stretch that is being watched began.
-    std::optional<Vector2> directMoveStartPosition_;
-    float directMoveElapsed_ = 0;
+    Stretch directWay_;
     bool isUsingFlowField_ = false;
 };
 
