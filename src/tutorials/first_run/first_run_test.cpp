@@ -1,4 +1,5 @@
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/records/skill_data.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_item.h"
@@ -20,6 +21,7 @@
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
 #include "skills/hud/skill_item_ui.h"
+#include "skills/loot/skill_option_ui.h"
 #include "testing/finger_fixture.h"
 #include "testing/guide_follower.h"
 #include "testing/play_fixture.h"
@@ -83,6 +85,8 @@ protected:
     void ExpectNothingIsHiddenBy(const Rect& box) {
         for (const SkillItemUI* slot : World().FindAll<SkillItemUI>())
             EXPECT_FALSE(box.Overlaps(ScreenRect(slot->Object()))) << slot->Object().Path();
+        for (const SkillOptionUI* card : OfferedCards(*this))
+            EXPECT_FALSE(box.Overlaps(ScreenRect(card->Object()))) << card->SkillData()->ID;
         for (const FieldItem* item : World().FindAll<FieldItem>()) {
             const Bounds body = item->sr->Bounds();
             const Camera& camera = *World().Module<Cameras>().Main();
@@ -98,6 +102,8 @@ protected:
     // of.
     void JudgeTheScreen() {
         SCOPED_TRACE(CurrentStep());
+        // A tooltip comes once the pointer has rested.
+        Run(0.6);
         const Rect screen{0, 0, static_cast<float>(options_.width), static_cast<float>(options_.height)};
         const auto& popup = dynamic_cast<TutorialPopupUI&>(*Current()->FindModule<PopupModule>()->View());
         const Rect box = ScreenRect(popup.Object());
@@ -238,7 +244,12 @@ TEST_F(FirstRun, ThePopupSpeaksOfKeysOrOfFingersAsThePlayerChanges) {
 TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     Begin();
     FollowTo("信物介绍");
-    TakeCard(*this);
+    Click(*OfferedCards(*this).at(0));
+    Run(0.5);
+    EXPECT_FALSE(ScreenRect(Current()->FindModule<PopupModule>()->View()->Object())
+                     .Overlaps(ScreenRect(Find("Content/Confirm"))));
+    Click(Find("Content/Confirm"));
+    Run(0.5);
     EXPECT_EQ(CurrentStep(), "");
 }
 
@@ -313,6 +324,20 @@ TEST_F(FirstRun, ThePopupMakesWayForTheTooltipOfEveryOffer) {
         JudgeTheScreen();
         if (slot == &ShopSlotAt(1)) SavePicture("tutorial_tooltip");
     }
+}
+
+TEST_F(FirstRun, NoTooltipOfAUnitCoversThePopup) {
+    Begin();
+    FollowTo("旋转物品指引");
+    for (int column = 0; column < Board().mapSize.x; ++column)
+        for (const int row : {2, 5}) {
+            const GridTile* tile = Board().GetTileByGridPos({column, row});
+            if (tile && !tile->gridUnit) PutUnit(*this, "T_Pistol", {column, row});
+            if (!UnitOnCell({column, row}) || !UnitOnCell({column, row})->TryGet<TowerBase>()) continue;
+            MoveTo(AimAtCell({column, row}));
+            JudgeTheScreen();
+        }
+    EXPECT_GE(World().FindAll<TowerBase>().size(), 6u);
 }
 
 TEST_F(FirstRun, ASurvivorRunBeginsWithoutTheStory) {

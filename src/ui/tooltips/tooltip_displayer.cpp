@@ -17,6 +17,7 @@
 #include "run/modes/survivor_weapon_slot.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/skill_ui_manager.h"
+#include "tutorials/steps/tutorial_views.h"
 #include "ui/tooltips/tooltip_layout.h"
 
 namespace game {
@@ -70,6 +71,16 @@ float HeightOfSkillButtonsIn(const RectTransform& panel) {
         height = std::max(height, GameUtils::ScreenPosToUIPos(onScreen, panel).y - area->LocalRect().y);
     }
     return std::round(height);
+}
+
+// Whether a panel that stands there would cover a page of the guide, whose text is the player's next step.
+bool IsGuideAt(float x, const RectTransform& panel) {
+    const auto* page = World::Current().FindFirst<TutorialSystem::TutorialPopupUI>();
+    const RectTransform* space = panel.Owner().Parent() ? panel.Owner().Parent()->TryRect() : nullptr;
+    if (!page || !space) return false;
+    const Rect taken = BoundsIn(*space, page->Transform().MakeRect());
+    const float half = panel.Size().x * panel.Owner().LocalScale().x / 2;
+    return x - half < taken.XMax() && x + half > taken.x;
 }
 
 }  // namespace
@@ -128,7 +139,8 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
             const float room = (shift.x < 0 ? point.x - safe.x : safe.XMax() - point.x) - boundary.x;
             const float needed = PanelRect()->Size().x * GetDesignPanelScale().x + kGapToPoint;
             // The offers lie below the safe area, where no panel covers them.
-            if (room < needed && safe.Contains(point)) shift.x = -shift.x;
+            if (safe.Contains(point) && (room < needed || IsGuideAt(point.x + shift.x, *PanelRect())))
+                shift.x = -shift.x;
         }
         ApplyAnchoredLayoutAndFit({point + shift}, true);
     } else {
