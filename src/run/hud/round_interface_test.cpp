@@ -9,6 +9,7 @@
 #include "run/hud/enemy_enhance_progress_tooltip.h"
 #include "run/hud/enemy_enhance_selection.h"
 #include "run/hud/enemy_spawn_point_tips.h"
+#include "run/hud/level_ui.h"
 #include "run/hud/sprite_alpha_progress_outline.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -74,6 +75,23 @@ TEST_F(RoundInterface, TheKillsOfTheRunAreCountedBesideItsRound) {
     Step();
     EXPECT_GE(Find<WaveManager>().KilledCount(), 2);
     EXPECT_EQ(shown, ToText(Find<WaveManager>().KilledCount()));
+}
+
+TEST_F(RoundInterface, RoundAndKillsStayApartHoweverFarTheRunGoes) {
+    const auto letters = [](Label& label) {
+        const Vector2 corner = label.Rect().LocalRect().Min();
+        const Rect drawn = label.Layout().DrawnBounds();
+        return Rect::FromMinMax(label.Transform().PointToWorld(corner + drawn.Min()).XY(),
+                                label.Transform().PointToWorld(corner + drawn.Max()).XY());
+    };
+    for (const auto& [round, kills] : {std::pair{"12/12", "423"}, {"13/∞", "999"}, {"27/∞", "1452"}}) {
+        Find<LevelUI>().SetWaveText(round);
+        Find<LevelUI>().SetKilledCount(kills);
+        Step();
+        const Rect left = letters(Find("Flags/Number").Get<Label>()),
+                   right = letters(Find("Kills/Number").Get<Label>());
+        EXPECT_GT(right.x - left.XMax(), right.height / 3) << round;
+    }
 }
 
 TEST_F(RoundInterface, EnemiesComeFromWhereTheMarkersStood) {

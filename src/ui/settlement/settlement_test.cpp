@@ -63,6 +63,7 @@ TEST_F(Settlement, AVictoryNamesTheBestThreeAndLeadsIntoEndlessPlay) {
     EXPECT_EQ(TextOf("Gold/Figures/Damage/Number"), "48200");
     EXPECT_EQ(TextOf("Silver/Figures/Damage/Number"), "21700");
     EXPECT_EQ(TextOf("Bronze/Figures/Kills/Number"), "131");
+    EXPECT_EQ(TextOf("Podium/Round/Number"), Find("Flags/Number").Get<Label>().Text());
     EXPECT_TRUE(GameplayInputGate::IsLocked());
 
     Click(*Panel().openButton);
