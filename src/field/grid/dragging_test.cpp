@@ -10,6 +10,7 @@
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/base/test_mode.h"
+#include "engine/input/input.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/obstacle_base.h"
@@ -420,6 +421,31 @@ TEST_F(Dragging, AClickInAWindowDropsNothingThatIsInTheHand) {
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
+// Minimised, or called away by the phone, the game hears that everything was let go.
+TEST_F(Dragging, AHandThatIsCalledAwayBuysNothing) {
+    StartOnOpenBoard(*this);
+    StockShop(*this, {"T_Pistol"});
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    const auto goAway = [&](bool isAway) {
+        Input::Shared().Push(FocusInput{!isAway});
+        World().NotifyFocus(!isAway);
+        Step(3);
+    };
+    BeginDrag(*ShopSlotAt(0).ShopItem());
+    DragTo(AimAtCell({8, 2}));
+    goAway(true);
+    goAway(false);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), coins);
+    EXPECT_EQ(UnitOnCell({8, 2}), nullptr);
+
+    // A mouse still has it in the hand; what a finger held is back in its slot.
+    if (!Hand().IsHoldingUnit()) return;
+    MoveTo(AimAtCell({8, 2}));
+    PressKey(key::kMouse0);
+    Settle();
+    EXPECT_NE(UnitOnCell({8, 2}), nullptr);
+}
+
 TEST_F(Dragging, ARunThatIsLeftWithAFullHandLeavesThePointerInOrder) {
     StartOnOpenBoard(*this);
     Click(PutUnit(*this, "T_Pistol", {1, 1}));
@@ -580,6 +606,7 @@ TEST_F(Dragging, NoUnitIsLostOrDoubledHoweverItIsDragged) {
 }
 
 ALSO_BY_FINGER(Dragging, SellsStoresAndTakesBack);
+ALSO_BY_FINGER(Dragging, AHandThatIsCalledAwayBuysNothing);
 LONG_ALSO_BY_FINGER(Dragging, EachOutcomeIsAnnouncedOnceAndDoesItsWork);
 LONG_ALSO_BY_FINGER(Dragging, AGeneLightsOneMarkOnEachNeighbourThatGains);
 LONG_ALSO_BY_FINGER(Dragging, ARefusedDropLeavesTheUnitAsItStood);
