@@ -3,6 +3,7 @@
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
@@ -28,6 +29,11 @@ namespace {
 class SkillHud : public PlayFixture {
 protected:
     SkillInventorySystem& Inventory() { return Find<SkillInventorySystem>(); }
+    static Rect BoundsOnScreen(const SceneObject& object) {
+        const auto corners = object.Transform().TryRect()->WorldCorners();
+        Camera* camera = CameraOf(object.Transform());
+        return Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
+    }
 };
 
 TEST_F(SkillHud, AFourthActiveSkillPushesTheOldestOut) {
@@ -42,6 +48,21 @@ TEST_F(SkillHud, AFourthActiveSkillPushesTheOldestOut) {
     SavePicture("hud_tooltip");
     EXPECT_TRUE(thorns.tooltip->IsActive());
     EXPECT_EQ(DescribeTextFaults(*this), "");
+}
+
+TEST_F(SkillHud, ACrowdedShopKeepsTheSkillsLargeEnoughForAFingerAndClearOfTheTray) {
+    StartAtFirstShop(*this);
+    const Rect tray = BoundsOnScreen(Find("StoragePanel/Lip"));
+    for (const char* id : {"S_Coal", "S_Fan", "S_Feather"}) {
+        GrantSkill(*this, id);
+        Step(2);
+        for (const SkillItemUI* slot : Inventory().activeSkillPanel->GetAllBelow<SkillItemUI>()) {
+            const Rect area = BoundsOnScreen(slot->Object());
+            // Of 1080 units that the screen is high.
+            EXPECT_GE(area.width * 1080 / PlayOptions().height, 88);
+            EXPECT_FALSE(area.Overlaps(tray));
+        }
+    }
 }
 
 TEST_F(SkillHud, TheButtonCastsInCombat) {

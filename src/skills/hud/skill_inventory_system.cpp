@@ -6,7 +6,6 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/rect_transform.h"
-#include "engine/ui/layout/grid_layout.h"
 #include "engine/ui/layout/layouts.h"
 #include "field/grid/input/key_board_manager.h"
 #include "player/weapon_manager.h"
@@ -57,19 +56,21 @@ void SkillInventorySystem::OnUpdate() {
     FitActivePanel();
 }
 
-// In the shop the storage box stands above the corner, so a second row has room only when the slots shrink.
+// In the shop the storage box stands above the corner, so a second row has room only when the slots shrink:
+// to what a finger still hits.
 void SkillInventorySystem::FitActivePanel() {
-    constexpr int kColumns = 2, kCompactColumns = 3;
-    constexpr float kCompactScale = 0.6f, kHeight = 76, kCompactHeight = 38;
-    GridLayout* grid = activeSkillPanel ? activeSkillPanel->TryGet<GridLayout>() : nullptr;
-    if (!grid) return;
-    const bool isCompact =
-        LevelManager::CurrentState() == LevelState::Shop && activeSkillPanel->ChildCount() > kColumns;
-    if (isCompact == (grid->ConstraintCount() == kCompactColumns)) return;
-    grid->SetConstraintCount(isCompact ? kCompactColumns : kColumns);
-    activeSkillPanel->Transform().SetLocalScale(Vector3::One() * (isCompact ? kCompactScale : 1));
-    RectTransform& rect = activeSkillPanel->Transform().MakeRect();
-    rect.SetAnchoredPosition({rect.AnchoredPosition().x, isCompact ? kCompactHeight : kHeight});
+    constexpr int kColumns = 2;
+    constexpr float kCompactScale = 0.76f, kHeight = 76, kCompactHeight = 44;
+    if (!activeSkillPanel) return;
+    engine::Transform& panel = activeSkillPanel->Transform();
+    const float scale =
+        LevelManager::CurrentState() == LevelState::Shop && activeSkillPanel->ChildCount() > kColumns
+            ? kCompactScale
+            : 1;
+    if (panel.LocalScale().x == scale) return;
+    panel.SetLocalScale(Vector3::One() * scale);
+    RectTransform& rect = panel.MakeRect();
+    rect.SetAnchoredPosition({rect.AnchoredPosition().x, scale < 1 ? kCompactHeight : kHeight});
     for (SkillItemUI* slot : activeSkillPanel->GetAllBelow<SkillItemUI>()) slot->RefitTooltip();
 }
 
