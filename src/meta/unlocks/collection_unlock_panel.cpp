@@ -14,6 +14,7 @@
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/world.h"
+#include "engine/tween/tween.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
@@ -24,6 +25,7 @@
 #include "player/weapon_manager.h"
 #include "save/save_manager.h"
 #include "ui/hud/hover_info_bubble_panel.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
 
@@ -61,6 +63,28 @@ constexpr std::string_view TokenNameTable = "Skill", TokenDescTable = "Skill";
 constexpr std::string_view WeaponNameTable = "Weapon", WeaponDescTable = "Weapon";
 
 constexpr float kBubbleDelay = 0.25f;
+
+// A tap is over before its finger could rest and read why nothing happens.
+void TellATap(HoverInfoBubbleTrigger& tip) {
+    constexpr double kAfterTheTap = 0.1, kReadingTime = 2.5;
+    if (!MobileTooltipInteraction::Enabled()) return;
+    const auto later = [&tip](double seconds, auto act) {
+        DelayedCall(seconds,
+                    [own = Ref(tip), act] {
+                        HoverInfoBubblePanel* panel =
+                            HoverInfoBubblePanel::GetOrCreateInstance(&own->Object());
+                        if (panel) act(*panel, *own);
+                    })
+            .SetUnscaled()
+            .SetTarget(tip);
+    };
+    later(kAfterTheTap, [](HoverInfoBubblePanel& panel, const HoverInfoBubbleTrigger& own) {
+        panel.ShowBubble(own.bubbleContentKey, &own.Object());
+    });
+    later(kReadingTime, [](HoverInfoBubblePanel& panel, const HoverInfoBubbleTrigger& own) {
+        panel.HideBubble(&own.Object());
+    });
+}
 
 }  // namespace
 
@@ -233,6 +257,8 @@ void CollectionUnlockPanel::SetTokenEnabled(const std::string& id, bool isEnable
         disabledIds_.erase(id);
     else if (disabledIds_.size() < DisableLimit())
         disabledIds_.insert(id);
+    else if (const UnlockCard* card = FindCard(id))
+        TellATap(card->EnableSwitch->Get<HoverInfoBubbleTrigger>());
     MainProgressData patch;
     patch.Inputs.SetDisabledTokens(IdList(disabledIds_.begin(), disabledIds_.end()));
     TryPurchase(0, patch, {MainProgressField::DisabledTokens});

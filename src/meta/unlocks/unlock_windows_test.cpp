@@ -26,6 +26,7 @@
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "ui/handbook/canvas_grid_unit.h"
+#include "ui/hud/hover_info_bubble_panel.h"
 
 namespace game {
 namespace {
@@ -318,6 +319,13 @@ TEST_F(UnlockWindows, FiveTokensAlwaysStayOn) {
     EXPECT_FALSE(TokenUnlockState::IsTokenAvailable("S_PoisonToken"));
     EXPECT_TRUE(TokenUnlockState::IsTokenAvailable("S_FreezeToken"));
     EXPECT_TRUE(window.FindCard("S_FreezeToken")->EnableSwitch->IsOn());
+    // A finger that only taps is told why.
+    Tap(*window.FindCard("S_FreezeToken")->EnableSwitch);
+    Run(0.5);
+    EXPECT_TRUE(HoverInfoBubblePanel::Instance()->bubbleRoot->IsActive());
+    SavePicture("unlock_tokens_limit");
+    Run(3);
+    EXPECT_FALSE(HoverInfoBubblePanel::Instance()->bubbleRoot->IsActive());
     Click(*window.FindCard("S_PoisonToken")->EnableSwitch);
     EXPECT_TRUE(CopyOf(Stored().Inputs.DisabledTokens()).empty());
 }

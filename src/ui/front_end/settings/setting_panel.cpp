@@ -8,6 +8,7 @@
 #include "engine/scene/process_hooks.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/pointer/pointer_events.h"
+#include "engine/ui/widgets/dropdown.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_btn.h"
 #include "field/grid/input/key_board_manager.h"
@@ -177,6 +178,8 @@ void SettingPanel::OnUpdate() {
 }
 
 void SettingPanel::HandleEscape(bool closesHandbook) {
+    for (Dropdown* list : Object().GetAllBelow<Dropdown>())
+        if (list->IsExpanded()) return list->Hide();
     if (MainMenuNewGameConfirmPanel::TryHideActivePanel()) return;
     // It lies over everything else.
     if (InRunEventPanel::TryHideActivePanel()) return;

@@ -24,6 +24,7 @@
 #include "testing/play_run.h"
 #include "ui/front_end/settings/credits.h"
 #include "ui/front_end/settings/display_controls.h"
+#include "ui/front_end/settings/language_dropdown.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/settlement/ranking_panel.h"
@@ -55,6 +56,13 @@ TEST_F(Settings, EscapeClosesOneThingAtATime) {
     EXPECT_TRUE(TimeManager::Instance()->IsPaused());
     EXPECT_TRUE(GameplayInputGate::IsLocked());
     SavePicture("settings_general");
+    const auto& languages = Find<InitializeDropdownWithLanguage>().Get<Dropdown>();
+    Click(languages);
+    Run(0.3);
+    EXPECT_TRUE(languages.IsExpanded());
+    Escape();
+    EXPECT_FALSE(languages.IsExpanded());
+    EXPECT_TRUE(Panel().IsOpen());
     Press("Content/Buttons/Quit");
     SavePicture("settings_question");
     Escape();
