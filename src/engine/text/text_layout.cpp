@@ -50,13 +50,17 @@ bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
         const MarkupCharacter& character = characters[static_cast<std::size_t>(i)];
         return character.sprite >= 0 ? U'中' : character.code;
     };
+    const int count = static_cast<int>(characters.size());
     const char32_t before = codeAt(index - 1), after = codeAt(index);
     if (IsBreakingBlank(after)) return false;
-    if (IsBreakingBlank(before)) return true;
+    if (IsBreakingBlank(before)) {
+        // "0.6 s" is one word.
+        const bool isSeconds = after == U's' && (index + 1 == count || !IsLetterOrDigit(codeAt(index + 1)));
+        return !isSeconds || index < 2 || !IsDigit(codeAt(index - 2));
+    }
     if (!MayBreakBetween(before, after)) return false;
     // A Chinese word has no blanks: what leads up to a fixed one is taken for it.
     if (!IsIdeographic(before) || StaysWithPrevious(before)) return true;
-    const int count = static_cast<int>(characters.size());
     while (index < count && IsIdeographic(codeAt(index)) && !StaysWithPrevious(codeAt(index))) ++index;
     return index == count || codeAt(index) != kFixedBlank;
 }

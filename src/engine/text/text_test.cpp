@@ -195,6 +195,15 @@ TEST_F(TextTest, NumbersStayWithTheirSign) {
     EXPECT_EQ(LineText("", 1), "-25%");
 }
 
+TEST_F(TextTest, NumbersStayWithTheirSeconds) {
+    for (const auto& [text, last] : {std::pair{"frozen for 0.6 s", "0.6 s"},
+                                     {"frozen for 10 s.", "10 s."},
+                                     {"frozen for 6 sheep", "sheep"}}) {
+        layout.Set(text, style, {TextLayout::Measure(text, style).x - 2, 500});
+        EXPECT_EQ(LineText("", 1), last);
+    }
+}
+
 TEST_F(TextTest, AutoSizeShrinksBeforeItCutsAWord) {
     style.hasAutoSize = true;
     style.minSize = 10;
