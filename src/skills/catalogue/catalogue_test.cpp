@@ -23,11 +23,13 @@
 #include "skills/catalogue/whetstone_qte_session.h"
 #include "skills/focus_lens_temporary_controller.h"
 #include "skills/hud/whetstone_qte_view.h"
+#include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_texts.h"
 #include "skills/skill_ui_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -174,6 +176,26 @@ TEST_F(Catalogue, TheIceCubeFreezesWhatIsNearAndTheDeicerExecutesIt) {
     Cast();
     EXPECT_TRUE(near->IsDead());
     EXPECT_FALSE(far->IsDead());
+}
+
+TEST_F(Catalogue, NoCastKillsABossAtOnce) {
+    Fight();
+    const auto trial = [&](const std::string& skill) -> std::string {
+        GrantSkill(*this, skill);
+        EnemyBase& boss = PutEnemy(*this, "B_SwordHero", Princess().BodyPosition() + Vector2{1, 0});
+        const EnemyLife life(&boss);
+        boss.FillHpTo(1'000'000);
+        NewMetaSkillHelpers::Freeze(boss, nullptr, 3, 2);
+        NewMetaSkillHelpers::Wound(boss, nullptr, 3);
+        Step(2);
+        Cast();
+        Run(2.5);
+        const bool survives = life.IsCurrent();
+        if (survives) boss.Recycle();
+        Drop(skill);
+        return survives ? "" : "it does";
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::ActiveSkills), 6, {"S_Deicer"}), trial), "");
 }
 
 TEST_F(Catalogue, TheFirstAidKitSpendsAUseOnlyWhenItHeals) {
