@@ -438,12 +438,8 @@ TEST_F(Dragging, AHandThatIsCalledAwayBuysNothing) {
     EXPECT_EQ(CoinManager::Instance()->Coin(), coins);
     EXPECT_EQ(UnitOnCell({8, 2}), nullptr);
 
-    // A mouse still has it in the hand; what a finger held is back in its slot.
-    if (!Hand().IsHoldingUnit()) return;
-    MoveTo(AimAtCell({8, 2}));
-    PressKey(key::kMouse0);
-    Settle();
-    EXPECT_NE(UnitOnCell({8, 2}), nullptr);
+    EXPECT_FALSE(Hand().IsHoldingUnit());
+    EXPECT_NE(ShopSlotAt(0).ShopItem(), nullptr);
 }
 
 TEST_F(Dragging, ARunThatIsLeftWithAFullHandLeavesThePointerInOrder) {

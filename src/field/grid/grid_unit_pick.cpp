@@ -45,18 +45,6 @@ bool IsGameplayInputEnabled() {
     return input && input->GameplayInputEnabled();
 }
 
-// While another window has the keyboard, or a call the phone, buttons and fingers count as released. That is
-// no drop.
-class HandFocus : public Component {
-public:
-    bool isLost = false;
-    void OnApplicationFocus(bool hasFocus) override { isLost = !hasFocus; }
-};
-
-bool IsHandAway(GridUnitPlaceHolder* hand) {
-    return hand && hand->Object().GetOrAdd<HandFocus>().isLost;
-}
-
 void PlayClick() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
 }
@@ -136,7 +124,6 @@ void GridUnit::OnOverlayMouseOver() {
 void GridUnit::OnOverlayMouseUp() {
     if (IsSuppressed(Clock())) return ResetMouseState();
     if (!CanEnterPickInputState(false) || !IsGameplayInputEnabled()) return;
-    if (IsHandAway(GridUnitPlaceHolder::TryGetExisting())) return;
     const bool wasPressing = std::exchange(_pressing, false);
     const bool wasLongPress = std::exchange(_longPressHolding, false);
     if (!wasPressing || isClickFollowMode) return;
@@ -162,7 +149,7 @@ void GridUnit::OnUpdate() {
 // The board, the tray and the counter lie under the windows: a click there must not drop or sell what is in
 // the hand, nor must the click that closes one.
 bool GridUnit::IsReleaseMeantForDrop() {
-    if (GameplayInputGate::IsActionLocked() || IsHandAway(GridUnitPlaceHolder::TryGetExisting())) {
+    if (GameplayInputGate::IsActionLocked()) {
         _windowTookPointer |= InputHelper::GetInputDown() || InputHelper::GetInputUp();
         return false;
     }
