@@ -1,6 +1,7 @@
 #include "app/all_content_rules.h"
 
 #include "app/locked_picture_rules.h"
+#include "app/looked_up_name_rules.h"
 #include "app/shown_text_rules.h"
 #include "catalog/black_board/catalogue_rules.h"
 #include "catalog/black_board/content_rules.h"
@@ -8,9 +9,12 @@
 #include "combat/content/enemies/enemy_trait_configuration.h"
 #include "combat/content/reference/mechanism_reference.h"
 #include "engine/audio/sound_system.h"
+#include "engine/base/json.h"
+#include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_check.h"
 #include "engine/content/unset_references.h"
+#include "engine/storage/files.h"
 #include "field/bullets/bullet_template_asset.h"
 #include "presentation/audio/audio_event_database.h"
 #include "run/difficulty/difficulty_content_rules.h"
@@ -75,6 +79,26 @@ std::vector<std::string> CheckSounds() {
     return faults;
 }
 
+// A fault without a line gets the one where the first thing that it names stands in its file, or the file's
+// own name: a record's id.
+std::string WithLine(const ContentFiles& files, const std::string& fault) {
+    constexpr std::string_view kFileEnd = ".json: ";
+    const std::size_t end = fault.find(kFileEnd);
+    const ContentFile* file = end == fault.npos ? nullptr : files.TryFind(fault.substr(0, end), "json");
+    // What is no JSON has told its line already.
+    if (!file || fault.find("(line ") != fault.npos) return fault;
+    const std::string text = ReadTextFile(file->file), message = fault.substr(end + kFileEnd.size());
+    std::vector<std::string> names = Split(message, "'");
+    names.push_back(file->path.substr(file->path.rfind('/') + 1));
+    for (const std::string& part : names) {
+        const std::size_t at = part.empty() ? text.npos : text.find('"' + part + '"');
+        if (at == text.npos) continue;
+        const TextPlace place = PlaceInText(text, at);
+        return Format("{0}:{1}:{2}: {3}", file->Name(), place.line, place.column, message);
+    }
+    return fault;
+}
+
 }  // namespace
 
 std::vector<std::string> CheckAllContent() {
@@ -89,6 +113,7 @@ std::vector<std::string> CheckAllContent() {
         &CheckDifficultyContent,
         &CheckWaves,
         [&] { return CheckReferences(files); },
+        [&] { return CheckLookedUpNames(files); },
         [&] { return CheckLockedPictures(files); },
         [&] { return CheckShownTexts(files); }};
     for (const auto& check : checks) {
@@ -100,6 +125,7 @@ std::vector<std::string> CheckAllContent() {
             if (std::ranges::count(faults, error.Message()) == 0) faults.push_back(error.Message());
         }
     }
+    for (std::string& fault : faults) fault = WithLine(files, fault);
     return faults;
 }
 

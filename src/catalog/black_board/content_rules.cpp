@@ -31,6 +31,8 @@ const std::vector<RecordTexts>& AllRecordTexts() {
                                                 {"EnemyDataSO", "Enemy", {"_Name", "_Desc"}},
                                                 {"WeaponDataSO", "Weapon", {"_Name", "_Desc"}},
                                                 {"SkillDataSO", "Skill", {"_Name", "_Desc"}},
+                                                {"WeaponSkillDataSO", "WeaponSkill", {"_Name", "_Desc"}},
+                                                {"SkillBondDataSO", "SkillBond", {""}},
                                                 {"MetaProgressDataSO", "MetaProgress", {"_Name", "_Desc"}}};
     return texts;
 }

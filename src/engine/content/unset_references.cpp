@@ -33,7 +33,8 @@ public:
             try {
                 ReadSceneFile(file->path, world);
             } catch (const Error&) {
-                continue;
+                // Nobody can say then what it would have set.
+                return {};
             }
             const Scene& scene = world.ActiveScene();
             for (int i = 0; i < scene.RootCount(); ++i) Look(scene.Root(i));

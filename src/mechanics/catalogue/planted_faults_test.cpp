@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <regex>
 
 namespace game {
 namespace {
@@ -80,6 +81,17 @@ constexpr PlantedFault kFaults[] = {
     // A black shape like another's.
     {"SO/Enemys/EnemyTags/GE_ET_Giant", "TraitGiant", "TraitAngry",
      "GE_ET_Giant.json:2:32: while it is locked, 'GE_ET_Giant' looks like 'GE_ET_Angry' in the handbook"},
+    // Names that are looked up only when they are needed.
+    {"SO/Obstacles/O_Bush", "OnBushDestroy", "OnBusDestroy", "there is no particle effect 'OnBusDestroy'"},
+    {"SO/SkinSelection/SkinSelectionCatalog", "SwordVictory", "SwordsVictory",
+     "there is no achievement 'SwordsVictory'"},
+    {"SO/Maps/Snow", "\"Snow\"", "\"Snwo\"", "Snow.json:3:12: there is no land 'Snwo'"},
+    {"SO/Difficulty/Tiers/04_New_Obstacle", "O_WineBucket", "O_WineBarrel",
+     "there is no obstacle 'O_WineBarrel'"},
+    {"DataTable/JsonData/InRunEventData", "\"RequiredRescuedNpcIds\": \"Cook\"",
+     "\"RequiredRescuedNpcIds\": \"Coook\"", "there is no person 'Coook'"},
+    {"Prefabs/Tutorials/FirstFight", "\"Obstacle\"", "\"Obstackle\"",
+     "there is no tutorial text 'Obstackle'"},
     // Out of reach, and recipes.
     {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false",
      "no run can obtain 'P_CrownofGuns'"},
@@ -113,7 +125,10 @@ TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
     ForgetLoadedAssets();
 
     const LogCapture quiet;
-    const std::vector<std::string> told = CheckAllContent();
+    std::vector<std::string> told = CheckAllContent();
+    // Most rows name the file alone, since lines move.
+    for (const std::string& line : std::vector(told))
+        told.push_back(std::regex_replace(line, std::regex("json:[0-9]+:[0-9]+: "), "json: "));
     for (const PlantedFault& fault : kFaults)
         EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault.told)));
 }
