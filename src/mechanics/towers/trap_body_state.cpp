@@ -1,5 +1,6 @@
 #include "mechanics/towers/trap_body_state.h"
 
+#include "combat/content/towers/station_configurations.h"
 #include "core/vocabulary/item_family.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
@@ -19,13 +20,10 @@ namespace game {
 // ---- neighbours
 
 bool TrapAdjacencyUtility::IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id) {
-    constexpr std::string_view kMechanicalFallbackIds[] = {
-        "T_BasicMine",        "T_BerserkMine",      "T_ChainTerminator", "T_RustySpikes",
-        "T_FracturedSpike",   "T_MartyrSpikes",     "P_BrokenChip",      "P_MeltdownCore",
-        "P_OverheatedEngine", "P_ChainedDetonator", "P_MartyrsGear",
-    };
+    constexpr std::string_view kMechanicalGenes[] = {"P_BrokenChip", "P_MeltdownCore", "P_OverheatedEngine",
+                                                     "P_ChainedDetonator", "P_MartyrsGear"};
     return std::ranges::any_of(MechanicalFallbackTags, [&](EItemTag tag) { return IsOfFamily(tags, tag); }) ||
-           std::ranges::count(kMechanicalFallbackIds, id) > 0;
+           TrapTowerConfiguration::Table().TryFindRow(id, 0) || std::ranges::count(kMechanicalGenes, id) > 0;
 }
 
 std::int32_t TrapAdjacencyUtility::CountAdjacentMechanicalItems(const TowerBase* tower) {

@@ -53,10 +53,6 @@ constexpr std::int32_t kMartyrNeighbours = 3;
 constexpr float kDurabilityTolerance = 0.0001f;
 constexpr float kDurabilityPerWearStep = 20;
 
-bool IsSpike(std::string_view contentId) {
-    return contentId == "T_RustySpikes" || contentId == "T_FracturedSpike" || contentId == kMartyrSpikes;
-}
-
 }  // namespace
 
 class TrapRuntimeService::TrapState : public Receiver, public std::enable_shared_from_this<TrapState> {
@@ -368,8 +364,7 @@ void TrapRuntimeService::CopyStates(std::vector<StatePtr>& into) const {
 }
 
 bool TrapRuntimeService::Register(TowerBase* tower, const TrapTowerConfiguration& configuration) {
-    if (disposed_ || !tower || (!IsMine(configuration.contentId) && !IsSpike(configuration.contentId)))
-        return false;
+    if (disposed_ || !tower) return false;
     const std::int32_t id = tower->Object().InstanceId();
     const EntityHandle running = Contains(id) ? Find(id)->Entity : EntityHandle();
     Remove(id, false);
