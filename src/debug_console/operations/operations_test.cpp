@@ -1079,10 +1079,9 @@ TEST_F(ConsoleProgress, RefusalsAreAnsweredWithTheirReasons) {
 TEST_F(ConsoleProgress, AWriteThatFailsIsNoSuccess) {
     StartInCamp(*this);
     Post("spawner.refreshAll");
-    // A folder in its place can be neither read nor replaced.
-    const FilePath save = SaveFilePolicy::GetPath("mainsave");
-    std::filesystem::remove(save);
-    std::filesystem::create_directories(save / "in the way");
+    const FilePath saves = SaveFilePolicy::GetPath("mainsave").parent_path();
+    std::filesystem::remove_all(saves);
+    WriteFile(saves, "a file where the folder should be");
     for (const char* id : {"progress.items.unlock", "progress.weaponSkills.max", "progress.weaponSkills.lock",
                            "progress.meta.max", "progress.bonds.unlock"}) {
         const LogCapture log;
@@ -1090,7 +1089,7 @@ TEST_F(ConsoleProgress, AWriteThatFailsIsNoSuccess) {
         EXPECT_THAT(log.Entries().back().message, HasSubstr("但保存 mainsave 失败")) << id;
         EXPECT_EQ(log.Entries().back().type, LogType::Warning) << id;
     }
-    std::filesystem::remove_all(save);
+    DeleteFile(saves);
 }
 
 TEST_F(ConsoleProgress, TheFullSaveIsThereAfterARestart) {
