@@ -462,7 +462,7 @@ private:
         for (std::int32_t left = TakeSteps(accumulatedMana, amount, kManaPerGrowth); left > 0; --left) {
             std::vector<Ref<TowerBase>> weapons = Helpers::LivingTowers();
             std::erase_if(weapons, [](const auto& tower) {
-                return !Helpers::CanBuffWeapon(tower.Get()) || !tower->UnitState();
+                return !Helpers::CanBuffWeapon(tower.Get()) || !tower->UnitState() || tower->IsMortgaged();
             });
             if (weapons.empty()) return;
             TowerBase* tower = Random::Shared().Pick(weapons).Get();

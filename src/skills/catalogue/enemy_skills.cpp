@@ -213,7 +213,7 @@ private:
     void GrowAttack() const {
         std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
         std::erase_if(towers, [](const Ref<TowerBase>& tower) {
-            return !SkillUtils::IsAttackableTower(tower.Get()) || !tower->UnitState();
+            return !SkillUtils::IsAttackableTower(tower.Get()) || !tower->UnitState() || tower->IsMortgaged();
         });
         const float growth = Bonds::GetAttributeValue(kBond, 1, 2);
         if (towers.empty() || growth <= 0) return;

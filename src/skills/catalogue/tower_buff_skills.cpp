@@ -230,8 +230,10 @@ public:
     using NextAttacksSkill::NextAttacksSkill;
     void Execute() override {
         std::vector<Ref<TowerBase>> candidates = WeaponsWithoutBuff();
-        // A trap strikes without a shot that could carry it.
-        std::erase_if(candidates, [](const Ref<TowerBase>& tower) { return !tower->Data()->IsGun(); });
+        // A trap strikes without a shot that could carry it, and a pledged gun has none.
+        std::erase_if(candidates, [](const Ref<TowerBase>& tower) {
+            return !tower->Data()->IsGun() || tower->IsMortgaged();
+        });
         if (!CheckCanExecute() || candidates.empty()) return;
         NextAttacksSkill::Execute();
         Random::Shared().Shuffle(candidates);

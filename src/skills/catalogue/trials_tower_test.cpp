@@ -306,15 +306,16 @@ const SkillTrials shots{
              return stacks;
          }},
     {.id = "S_LuckyBall",
-     // The ball would be wasted on a trap.
+     // The ball would be wasted on a trap, and on a gun that is pledged.
      .units = {{"T_Pistol", {0, 0}},
                {"T_Pistol", {3, 0}},
                {"T_Pistol", {6, 0}},
                {"T_Pistol", {9, 0}},
-               {"T_BasicMine", {0, 6}},
-               {"T_BasicMine", {2, 6}},
                {"T_BasicMine", {4, 6}},
-               {"T_BasicMine", {6, 6}}},
+               {"T_BasicMine", {6, 6}},
+               {"P_MortgageContract", {1, 6}},
+               {"T_Pistol", {0, 6}},
+               {"T_Pistol", {2, 6}}},
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Cast();
