@@ -399,7 +399,10 @@ TEST_F(DamagedFiles, EachDamageHasItsResult) {
           {FileStart(0, 0, "Demo") + "}", Result::TagMismatch}})
         EXPECT_EQ(Read(c.text), c.result) << c.text.substr(0, 200);
     EXPECT_EQ(ReadSaveFile(data.Path() / "none" / "x.json", true).result, Result::Missing);
-    EXPECT_EQ(ReadSaveFile(data.Path(), true).result, Result::ReadFailed);
+    EXPECT_EQ(ReadSaveFile(data.Path(), true).result, Result::Missing) << "a folder in its place";
+    const FilePath circle = data.Path() / "circle";
+    std::filesystem::create_symlink(circle, circle);
+    EXPECT_EQ(ReadSaveFile(circle, true).result, Result::ReadFailed) << "a link to itself";
     EXPECT_EQ(Read(start + R"(,"entries":[]})", false), Result::Corrupt) << "a run without its format";
 }
 
