@@ -155,6 +155,14 @@ TEST_F(Enemies, AWolfLeavesItsWayForASheep) {
     const EnemyLife sheep(&PutEnemy(*this, "Sheep", {9, 2}));
     PutEnemy(*this, "Wolf", {8, 0});
     EXPECT_TRUE(RunUntil([&] { return sheep.Get()->GetHpRatio() < 1; }, 4));
+    for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
+
+    // It also finds its way round stones that lie between them.
+    for (const int y : {2, 3, 4, 5}) PutObstacle(*this, "O_Stone", {3, y});
+    EnemyBase& hidden = PutEnemy(*this, "Sheep", {-1.8f, 0.3f});
+    hidden.FillHpTo(1000);
+    PutEnemy(*this, "Wolf", {-6, 0.3f});
+    EXPECT_TRUE(RunUntil([&] { return hidden.GetHpRatio() < 1; }, 30));
 }
 
 TEST_F(Enemies, AHitIsToldInOrderAndAVetoStopsIt) {

@@ -67,8 +67,9 @@ void EnemyMovementStrategy::ResetRuntimeState() {
     ClearExternalMotion();
     temporaryMaxSpeedBonus_ = 0;
     statusMaxSpeedBonuses_.clear();
-    wayByFlowField_ = {};
+    wayByFlowField_ = wayToLure_ = {};
     secondsToGiveWay_ = 0;
+    unreachableLure_ = nullptr;
 }
 
 LightBody2D& EnemyMovementStrategy::Body() const {
@@ -259,15 +260,27 @@ bool EnemyMovementStrategy::TryMoveToBlockingObstacle() {
 }
 
 bool EnemyMovementStrategy::TryMoveToDecoyPuppet() {
-    const SceneObject* puppet = DecoyPuppetArmor::TryGetTauntTarget(owner_.Get());
-    if (puppet) MoveTo(puppet->Transform().Position().XY());
-    return puppet != nullptr;
+    return TryMoveToLure(DecoyPuppetArmor::TryGetTauntTarget(owner_.Get()));
 }
 
 bool EnemyMovementStrategy::TryMoveToPrioritySheep() {
     const EnemyBase* sheep = WolfSheepTargeting::TryFindPrioritySheep(owner_.Get());
-    if (sheep) MoveTo(sheep->Transform().Position().XY());
-    return sheep != nullptr;
+    return TryMoveToLure(sheep ? &sheep->Object() : nullptr);
+}
+
+// It walks straight at a lure. When stones keep it from there, it goes its own way until it sees the lure.
+bool EnemyMovementStrategy::TryMoveToLure(SceneObject* lure) {
+    if (!lure) return false;
+    const Vector2 place = lure->Transform().Position().XY();
+    if (lure == unreachableLure_.Get() || IsStuck(wayToLure_)) {
+        const GridMapManager* grid = GridMapManager::TryGetExisting();
+        EnemyFlowField* field = grid ? grid->EnemyFlowField() : nullptr;
+        wayToLure_ = {};
+        unreachableLure_ = field && !field->HasClearLineOfSight(Position(), place) ? lure : nullptr;
+        if (unreachableLure_) return false;
+    }
+    MoveTo(place);
+    return true;
 }
 
 void EnemyMovementStrategy::MoveDirectlyToBasement() {

@@ -82,6 +82,7 @@ private:
     bool TryMoveToBlockingObstacle();
     bool TryMoveToDecoyPuppet();
     bool TryMoveToPrioritySheep();
+    bool TryMoveToLure(SceneObject* lure);
     Vector2 WithLateralDrift(Vector2 flow) const;
     bool BeginPush(Vector2 direction, float speed, float duration, bool isReverseMove);
     void EndReverseMove();
@@ -94,7 +95,8 @@ private:
     float temporaryMaxSpeedBonus_ = 0;
     std::vector<std::pair<std::string, float>> statusMaxSpeedBonuses_;
     float flowFieldLateralOffsetSeed_ = 0;
-    Stretch wayByFlowField_;
+    Stretch wayByFlowField_, wayToLure_;
+    Ref<SceneObject> unreachableLure_;
     float secondsToGiveWay_ = 0;
 };
 
