@@ -113,6 +113,7 @@ private:
     // Several may stand in one text. With a prefix only words that begin so are meant.
     void CheckNames(std::string_view folder, std::string_view member, std::string_view kind,
                     const Names& known, std::string_view prefix = {}) {
+        if (known.empty()) return;  // What lists them can't be read, and that is told.
         ForEachMember(folder, member, [&](const ContentText& text, const JsonValue& value) {
             for (const std::string& part : SplitAny(value.AsText(), {"|", ";", ","})) {
                 const std::string name(Trim(part.substr(part.starts_with('-'))));

@@ -273,7 +273,10 @@ TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
         changed = Play(values.empty() ? "P_UniversalClay" : id, partners, outcome);
         if (changed != outcome) break;
     }
-    ASSERT_TRUE(changed != outcome) << id << " makes no difference";
+    ASSERT_TRUE(changed != outcome)
+        << id
+        << " makes no difference here; if it needs another scene, write that test "
+           "and name it in other_proofs.h";
 
     // The difference proves nothing if the round would have gone another way by itself.
     const Outcome again = Play(id, partners, changed);

@@ -12,6 +12,23 @@ namespace {
 
 constexpr const char* kTraitTable = "DataTable/JsonData/EnemyTag";
 
+// What the value, or the text as a whole, should be. The rules' own words are Chinese.
+std::string Wanted(std::string_view id, std::string_view field, std::optional<std::int32_t> position) {
+    static const std::string all = "\n" + DescribeMechanisms();
+    const std::string title = "\n" + std::string(id) + " " + std::string(field) + ": ";
+    std::size_t begin = all.find(title);
+    if (begin == all.npos) return {};
+    begin += title.size();
+    // Its values follow, each on an indented line.
+    for (std::int32_t line = -1; line < position.value_or(-1); ++line) {
+        begin = all.find('\n', begin) + 1;
+        if (all.compare(begin, 2, "  ") != 0) return {};
+    }
+    if (position) begin = all.find_first_not_of(" 0123456789", begin);
+    const std::string text = all.substr(begin, all.find('\n', begin) - begin);
+    return " Wanted: " + (text == "must be empty" ? "nothing" : text);
+}
+
 class MechanismCheck {
 public:
     void CheckRow(const ContentText& text, const JsonValue& row, std::string_view className) {
@@ -42,7 +59,8 @@ private:
             for (const MechanismFault& fault : family->Check(normalId, snapshot.Values())) {
                 const std::string at =
                     fault.position ? ", position " + std::to_string(*fault.position) : std::string();
-                std::string line = place + id.AsText() + at + ": " + fault.message;
+                std::string line = place + id.AsText() + at + ": " + fault.message +
+                                   Wanted(normalId, source.field, fault.position);
                 if (told.insert(line).second) faults_.push_back(std::move(line));
             }
         if (faults_.size() > before) return;
@@ -50,7 +68,8 @@ private:
         try {
             source.parse(id.AsText(), snapshot.Values());
         } catch (const Error& failure) {
-            faults_.push_back(place + id.AsText() + ": " + failure.Message());
+            faults_.push_back(place + id.AsText() + ": " + failure.Message() +
+                              Wanted(normalId, source.field, {}));
             return;
         }
         const auto readsIt = [&](const MechanismFamily* family) {

@@ -39,12 +39,15 @@ TEST(MechanismCheck, NamesFileIdAndPosition) {
     EXPECT_THAT(
         CheckMechanisms(ContentFiles({folder})),
         ElementsAre(
-            "SO/Genes/P_Scope.json:2:16: MechParams of P_Scope, position 1: P_Scope.value1 必须是数值。",
-            "SO/Obstacles/O_Stone.json:1:60: MechParams of O_Stone: O_Stone 最多允许 0 个机制参数。",
-            "SO/Towers/T_AcidGun.json:2:8: MechParams of T_AcidGun: T_AcidGun 需要至少 5 个机制参数。",
+            "SO/Genes/P_Scope.json:2:16: MechParams of P_Scope, position 1: P_Scope.value1 必须是数值。 "
+            "Wanted: linked towers: random bullet split angle added  (number)",
+            "SO/Obstacles/O_Stone.json:1:60: MechParams of O_Stone: O_Stone 最多允许 0 个机制参数。 "
+            "Wanted: nothing",
+            "SO/Towers/T_AcidGun.json:2:8: MechParams of T_AcidGun: T_AcidGun 需要至少 5 个机制参数。 "
+            "Wanted: at least 5",
             "SO/Towers/T_Revolver.json:1:60: MechParams of T_Revolver: no table of the rules reads them",
             "DataTable/JsonData/EnemyTag.json:1:34: Params of GE_ET_Giant: GE_ET_Giant "
-            "的体型倍率和移速除数必须大于零。"));
+            "的体型倍率和移速除数必须大于零。 Wanted: at least 3"));
     std::filesystem::remove_all(folder);
 }
 
