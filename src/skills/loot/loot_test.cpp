@@ -272,6 +272,30 @@ TEST_F(Loot, ASecondActiveSkillIsAskedAboutAndMayBeRefused) {
     EXPECT_TRUE(LootEnds());
 }
 
+TEST_F(Loot, AFourthActiveSkillSaysWhichOneItReplaces) {
+    StartAtLoot(0);
+    for (const char* id : {"S_Coal", "S_Fan"}) GrantSkill(*this, id);
+    Offer({"S_IceCube", "S_Thorns"});
+    const auto ask = [this] {
+        Click(*OfferedCards(*this)[0]);
+        Click(Find("Content/Confirm"));
+        Run(0.5);
+        return Find("ActiveConfirm/Description/Text_Description").Get<Label>().Text();
+    };
+    const std::string whetherToAdd = ask();
+    EXPECT_NE(TryFind("ActiveConfirm/Plus"), nullptr);
+    Click(Find("ActiveConfirm/Cancel"));
+    Run(0.5);
+    GrantSkill(*this, "S_Feather");
+    EXPECT_NE(ask(), whetherToAdd);
+    SavePicture("loot_fourth_active");
+    EXPECT_EQ(TryFind("ActiveConfirm/Plus"), nullptr);
+    Click(Find("ActiveConfirm/Confirm"));
+    Run(1);
+    EXPECT_TRUE(Skills().HasSkillById("S_IceCube"));
+    EXPECT_FALSE(Skills().HasSkillById("S_Coal"));
+}
+
 TEST_F(Loot, TheTelescopeAddsAFourthCardThatFitsANarrowScreen) {
     StartAtFirstShop(*this, {.width = 1024, .height = 768});
     GrantSkill(*this, "S_Telescope");

@@ -81,6 +81,10 @@ void PulseAround(SceneObject& frame, const SkillOptionUI& card) {
     ScaleTo(frame.Transform(), 0.97f, 0.5).SetEase(Ease::InOutSine).SetLoops(-1, LoopKind::BackAndForth);
 }
 
+std::int32_t ActiveSkillCapacity(const World& world) {
+    return Ref(world.FindFirst<SkillInventorySystem>())->activeSkillCapacity;
+}
+
 bool HoldsTheSame(const SkillDataList& a, const SkillDataList& b) {
     return std::ranges::is_permutation(a, b);
 }
@@ -281,8 +285,7 @@ void SkillSelectionSystem::FindReplacements() {
     replacements_.clear();
     std::vector<Ref<SkillDataSO>> held;
     for (const auto& skill : SkillManager::Instance()->ActiveSkills()) held.emplace_back(skill->SkillData());
-    const auto capacity =
-        static_cast<std::size_t>(Ref(World().FindFirst<SkillInventorySystem>())->activeSkillCapacity);
+    const auto capacity = static_cast<std::size_t>(ActiveSkillCapacity(World()));
     for (const int index : chosen_) {
         const Ref<SkillDataSO>& chosen = request_.options[static_cast<std::size_t>(index)];
         if (chosen->SkillType != ESkillType::Active || std::ranges::count(held, chosen) > 0) continue;
@@ -310,7 +313,13 @@ void SkillSelectionSystem::ShowActiveConfirmDescription() {
     const SkillDataSO* owned = activeSkillOptionSlots.at(0)->SkillData();
     const SkillDataSO* chosen = activeSkillOptionSlots.at(1)->SkillData();
     if (!description || !owned || !chosen) return;
-    LocalizationKit::SetLocalization(&description->Get<Label>(), kTable, "ActiveConfirmDescription",
+    // A haul asks only about those that must go.
+    const bool mustGo = IsMultipleChoice() ||
+                        std::ssize(SkillManager::Instance()->ActiveSkills()) >= ActiveSkillCapacity(World());
+    activeConfirmModule->FindChild("Plus")->SetActive(!mustGo);
+    activeConfirmModule->FindChild("Becomes")->SetActive(mustGo);
+    LocalizationKit::SetLocalization(&description->Get<Label>(), kTable,
+                                     mustGo ? "ActiveConfirmReplacement" : "ActiveConfirmDescription",
                                      {SkillTexts::Name(*owned), SkillTexts::Name(*chosen)});
     Layouts::RebuildNow(*activeConfirmModule);
 }
