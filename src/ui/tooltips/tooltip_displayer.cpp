@@ -30,7 +30,7 @@ REGISTER_TYPE(TooltipDisplayer)
 
 namespace {
 
-constexpr float kGapToPoint = 32;
+constexpr float kGapToPoint = 32, kTopBars = 96;
 
 bool IsSame(const TooltipDisplayer::Placement& a, const TooltipDisplayer::Placement& b) {
     const auto isNear = [](Vector2 u, Vector2 v) { return (u - v).SquaredLength() < 1e-10f; };
@@ -214,8 +214,11 @@ void TooltipDisplayer::FitAndClamp(RectTransform& panel) {
         scale = scale * Clamp01(most / scale.x);
         panel.Owner().SetLocalScale(scale);
     }
-    if (placement_ && placement_->clampToSafeArea)
-        MovePivotTo(panel, tooltip_fit::ClampPivot(pivot, panel.LocalRect(), scale.XY(), safe));
+    if (!placement_ || !placement_->clampToSafeArea) return;
+    // As far as there is room, it leaves the bars at the top free: whoever buys counts the coins.
+    Rect free = safe;
+    free.height -= Clamp(safe.height - panel.LocalRect().height * scale.y, 0.0f, kTopBars);
+    MovePivotTo(panel, tooltip_fit::ClampPivot(pivot, panel.LocalRect(), scale.XY(), free));
 }
 
 void TooltipDisplayer::Show() {

@@ -107,6 +107,18 @@ TEST_F(Tooltips, ATowerShowsTheFiguresItFightsWith) {
     EXPECT_FALSE(GenePanel().IsShown());
 }
 
+TEST_F(Tooltips, ThatOfAGunInTheTopRowLeavesTheCoinsAndTheRoundInSight) {
+    StartOnOpenBoard(*this);
+    for (const Vector2Int cell : {Vector2Int{0, 7}, {4, 7}, {8, 7}}) {
+        PutUnit(*this, "T_Pistol", cell);
+        Hover(AimAtCell(cell));
+        ASSERT_TRUE(TowerPanel().IsShown());
+        for (const char* bar : {"Wallet/Coins", "Flags/Number"})
+            EXPECT_FALSE(ScreenBounds(TowerPanel()).Overlaps(ScreenBounds(*Find(bar).Transform().TryRect())))
+                << bar << " at column " << cell.x;
+    }
+}
+
 TEST_F(Tooltips, TheHideKeyAndADragTakeItAwayForTheirTime) {
     StartOnOpenBoard(*this);
     PutUnit(*this, "T_Pistol", kLeft);
