@@ -16,6 +16,7 @@
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "meta/achievements/achievement_manager.h"
 #include "presentation/effects/particle_manager.h"
 #include "run/modes/game_mode_unlock_progress.h"
 
@@ -49,6 +50,7 @@ public:
             CheckNames("Prefabs/Tutorials", member, "tutorial text", TextsOf("Tutorial"));
         CheckObstaclesAreMet();
         CheckLandsAreMet();
+        CheckAchievements();
         CheckTexts();
         return std::move(faults_);
     }
@@ -163,10 +165,17 @@ private:
         }
     }
 
+    void CheckAchievements() {
+        for (const Ref<AchievementDataSO>& record : LoadAll<AchievementDataSO>("SO/Achievements")) {
+            if (!AchievementHandlerRegistry::Find(record->Key))
+                faults_.push_back(
+                    Format("{0}.json: there is no rule for '{1}'", record->AssetPath(), record->Key));
+            for (const char* ending : {"_Name", "_Desc"}) RequireText("Achievement", record->Key + ending);
+        }
+    }
+
     // Those that no template asks for, and whose keys are made up from an id.
     void CheckTexts() {
-        for (const Ref<AchievementDataSO>& record : LoadAll<AchievementDataSO>("SO/Achievements"))
-            for (const char* ending : {"_Name", "_Desc"}) RequireText("Achievement", record->Key + ending);
         for (const std::string& person : People())
             if (const auto* facility = CampNpcFunctionUnlockCatalog::TryGet(person))
                 for (const std::string& key : {facility->FeatureNameKey(), facility->RequestDialogueKey(),

@@ -85,6 +85,8 @@ constexpr PlantedFault kFaults[] = {
     {"SO/Obstacles/O_Bush", "OnBushDestroy", "OnBusDestroy", "there is no particle effect 'OnBusDestroy'"},
     {"SO/SkinSelection/SkinSelectionCatalog", "SwordVictory", "SwordsVictory",
      "there is no achievement 'SwordsVictory'"},
+    {"SO/Achievements/A_FirstVictory", "\"FirstVictory\"", "\"FirstVictori\"",
+     "A_FirstVictory.json: there is no rule for 'FirstVictori'"},
     {"SO/Maps/Snow", "\"Snow\"", "\"Snwo\"", "Snow.json:3:12: there is no land 'Snwo'"},
     {"SO/Difficulty/Tiers/04_New_Obstacle", "O_WineBucket", "O_WineBarrel",
      "there is no obstacle 'O_WineBarrel'"},
