@@ -193,6 +193,8 @@ void MetaProgressRuntime::CaptureCheckpoint(RunCheckpointData& checkpoint) const
 void MetaProgressRuntime::RestoreCheckpoint(const RunCheckpointData& checkpoint) {
     wingCycloneTriggered_ = checkpoint.WingCycloneUsed();
     eternalFireUsed_ = checkpoint.EternalFireUsed();
+    firstShopRefreshFreeAvailable = ValueOr(checkpoint, kIsRefreshFree, false);
+    autoRestockRemaining_ = ValueOr(checkpoint, kRestocksLeft, 0);
     eternalFireEndTime_ = 0;
 }
 
