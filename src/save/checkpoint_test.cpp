@@ -427,6 +427,7 @@ TEST_F(Checkpoint, ABrokenCheckpointIsRefusedBeforeTheRunningGameIsTouched) {
          }},
         {"a gun in her hand", [](Run&, auto& towers, auto&) { towers[0].heldByPrincess = true; }, true},
         {"an unknown mode", [](Run& run, auto&, auto&) { run.SetGameMode(99); }, true},
+        {"an unknown land", [](Run& run, auto&, auto&) { run.SetGameplayMapId("Moon"); }, true},
         {"no revision", [](Run& run, auto&, auto&) { run.SetCheckpointRevision(0); }, true},
         {"no map", [](Run& run, auto&, auto&) { run.ClearUnopenedChunks(); }, true},
         {"no dragon", [](Run& run, auto&, auto&) { run.ClearBasement(); }, true},

@@ -13,11 +13,13 @@
 #include "economy/storage_box_item.h"
 #include "engine/base/format.h"
 #include "engine/base/text.h"
+#include "engine/content/assets.h"
 #include "field/entities/base_register.h"
 #include "field/entities/tower_stats.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
 #include "field/obstacles/obstacle_save_data.h"
 #include "run/difficulty/difficulty_profile.h"
@@ -471,6 +473,15 @@ void ValidateUnitKinds(const RunCheckpointData& checkpoint) {
         requireKind(gene.id, SaveManager::IsGeneUnitId(gene.id));
 }
 
+// Or the player would find out in the middle of the loaded scene.
+void ValidateMap(const std::string& id) {
+    Require(id.empty() || EqualsIgnoringCase(id, GameplayMapThemeController::OriginalMapId) ||
+                std::ranges::any_of(
+                    LoadAll<GameplayMapTheme>("SO/Maps"),
+                    [&](const Ref<GameplayMapTheme>& map) { return EqualsIgnoringCase(map->mapId, id); }),
+            "地图已移除：" + id);
+}
+
 GridCellsShape ShapeOf(const std::string& id) {
     if (SaveManager::IsTowerUnitId(id)) return GameBlackBoard::TowersSO.At(id)->Shape;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -497,6 +508,7 @@ void SaveManager::ValidateRunUnitSnapshots(RunCheckpointData& checkpoint) {
                 checkpoint.Obstacles(),
             "检查点缺少提交号或必要的本局输入。");
     Require(IsDefinedEnum(static_cast<EGameMode>(checkpoint.GameMode())), "检查点游戏模式无效。");
+    ValidateMap(checkpoint.GameplayMapId());
     DropRetiredSkill(checkpoint);
     const auto* curses = checkpoint.CursedVaultPendingCurses();
     CursedVaultCurseService::ValidateCheckpoint(curses ? std::optional(*curses) : std::nullopt);

@@ -19,6 +19,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/link_manager.h"
 #include "player/weapon_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
@@ -312,6 +313,17 @@ TEST_F(BuildTransfer, NoMutationOfACodeHarmsTheRun) {
         }
     }
     EXPECT_GT(refused, 0);
+}
+
+TEST_F(BuildTransfer, AnObstacleThatGivesWayToTheBuildLeavesItsNeighboursNothing) {
+    SetUpSmallBoard();
+    const std::string code = Service::ExportCurrentBuildToCode();
+    PutObstacle(*this, "O_UniversalClay", {2, 1});
+    const auto isWild = [] { return UnitOnCell({1, 1})->Get<TowerBase>().HasTag(EItemTag::Nature); };
+    LinkManager::UpdateBoardLinks();
+    ASSERT_TRUE(isWild());
+    ASSERT_EQ(Import(code), "");
+    EXPECT_FALSE(isWild());
 }
 
 TEST_F(BuildTransfer, AFailureHalfWayBringsTheRunBack) {

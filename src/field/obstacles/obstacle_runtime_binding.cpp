@@ -87,7 +87,8 @@ ObstacleBase* ObstacleRuntimeBinding::Obstacle() const {
 }
 
 bool ObstacleRuntimeBinding::IsLive(std::string_view id) const {
-    return Id() == id && !isDisposed_ && obstacle_ && !obstacle_->IsDead();
+    // One that has been cleared away is still there until the frame ends, and must give nothing any more.
+    return Id() == id && !isDisposed_ && obstacle_ && !obstacle_->IsDead() && !obstacle_->Object().IsDoomed();
 }
 
 void ObstacleRuntimeBinding::Initialize() {
