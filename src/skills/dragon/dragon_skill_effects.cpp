@@ -2,12 +2,15 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/random.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -39,6 +42,12 @@ SkillDataList OwnedTokens(const SkillInventorySystem& inventory) {
 SkillSelectionSystem* TryGetPanel() {
     const SkillUIManager* ui = SkillUIManager::TryGetExisting();
     return ui ? ui->SkillSelectionSystem() : nullptr;
+}
+
+// What the button under the cards does with the chosen one.
+void NameChoice(const SkillSelectionSystem& panel, std::string_view table, std::string_view key) {
+    LocalizationKit::SetLocalization(panel.confirmButton->Object().TryGetBelow<Label>(true),
+                                     std::string(table), std::string(key));
 }
 
 bool IsEmpty(const GridTile* tile) {
@@ -167,10 +176,16 @@ Routine DragonSkillRuntime::ChooseTokenToGiveUp() {
     };
     SkillUIManager::Instance()->SetChestOpeningState(true);
     panel->ShowSkillSelection(std::move(request));
+    // The cards praise what a token brings, and this one goes.
+    LocalizationKit::SetLocalization(panel->selectionTitle.Get(),
+                                     std::string(DragonSkillDataSO::LocalizationTable),
+                                     "DS_Notice_SelectToken");
+    NameChoice(*panel, DragonSkillDataSO::LocalizationTable, "DS_MeltDown");
 }
 
 void DragonSkillRuntime::FinishDragonforge(SkillDataSO* token) {
     SkillUIManager& ui = *Ref(SkillUIManager::Instance());
+    if (const SkillSelectionSystem* panel = TryGetPanel()) NameChoice(*panel, "UI_Gameplay", "LootTake");
     dragonforgePending = false;
     ui.SetChestOpeningState(false);
     if (token) ui.RemoveSkill(token);

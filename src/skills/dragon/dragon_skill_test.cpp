@@ -1,11 +1,14 @@
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "engine/ui/text/label.h"
 #include "field/entities/tower_base.h"
 #include "run/loop/level_manager.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
+#include "skills/loot/skill_option_ui.h"
+#include "skills/loot/skill_selection_system.h"
 #include "skills/skill_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -51,10 +54,21 @@ TEST_F(DragonSkills, TheForgeMeltsTheChosenTokenAndLetsTheRunGoOn) {
     const std::int32_t owned = SkillManager::Instance()->GetSkillCount();
     Use();
     Run(1.5);
+    Click(*OfferedCards(*this).at(0));
+    Run(0.5);
     SavePicture("dragon_forge");
+    // Nobody must think that the token is a gift.
+    const Label& button = *Find("Content/Confirm").TryGetBelow<Label>();
+    EXPECT_NE(Find<SkillSelectionSystem>().selectionTitle->Text().find("melt"), std::string::npos);
+    EXPECT_NE(button.Text().find("Melt"), std::string::npos);
     TakeCard(*this);
     EXPECT_EQ(SkillManager::Instance()->GetSkillCount(), owned - 1);
     StartFight(*this);
+    SkipToLoot(*this);
+    OpenChest(*this);
+    Click(*OfferedCards(*this).at(0));
+    Run(0.5);
+    EXPECT_EQ(button.Text(), "Take it");
 }
 
 TEST_F(DragonSkills, TheHandCopiesAnItemFromTheThirdRoundOn) {
