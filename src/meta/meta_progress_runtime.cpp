@@ -193,6 +193,7 @@ void MetaProgressRuntime::CaptureCheckpoint(RunCheckpointData& checkpoint) const
 void MetaProgressRuntime::RestoreCheckpoint(const RunCheckpointData& checkpoint) {
     wingCycloneTriggered_ = checkpoint.WingCycloneUsed();
     eternalFireUsed_ = checkpoint.EternalFireUsed();
+    // The next shop sets them anew, but until then they are saved again as they were.
     firstShopRefreshFreeAvailable = ValueOr(checkpoint, kIsRefreshFree, false);
     autoRestockRemaining_ = ValueOr(checkpoint, kRestocksLeft, 0);
     eternalFireEndTime_ = 0;
