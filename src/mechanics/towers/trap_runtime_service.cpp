@@ -349,8 +349,10 @@ private:
     float cooldown_ = 0;
 };
 
+// Mines are the traps whose rows say how far their blast reaches.
 bool TrapRuntimeService::IsMine(std::string_view contentId) {
-    return contentId == "T_BasicMine" || contentId == kBerserkMine || contentId == kChainTerminator;
+    const MechanismRow* row = TrapTowerConfiguration::Table().TryFindRow(contentId, 0);
+    return row && std::ranges::count(row->reads, "radius", &MechanismRead::field) > 0;
 }
 
 TrapRuntimeService::StatePtr TrapRuntimeService::Find(std::int32_t objectId) const {
