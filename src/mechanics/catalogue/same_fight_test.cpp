@@ -23,10 +23,8 @@ bool FitsTwoCells(const std::string& id) {
     return shape == GridCellsShape::s1x1 || shape == GridCellsShape::s2x1;
 }
 
-// Units and enemies are drawn by lot. The answer tells what each frame leaves of them.
-std::vector<std::string> FightOn(std::uint64_t board) {
-    // A driver of its own gives the units the same ids again: some rules go in the order of ids.
-    GameDriver game;
+// Units and enemies are drawn by lot.
+void StartFightOn(GameDriver& game, std::uint64_t board) {
     StartOnOpenBoard(game);
     Random lot(board);
     std::vector<std::string> units = MembersOf(Family::Towers);
@@ -41,18 +39,45 @@ std::vector<std::string> FightOn(std::uint64_t board) {
         const float angle = lot.Range(0.0f, 6.28f);
         PutEnemy(game, lot.Pick(enemies), {7 * std::cos(angle), 5 * std::sin(angle)});
     }
+}
+
+std::string DescribeFight(const GameDriver& game) {
+    std::string text;
+    for (const EnemyBase* enemy : EnemiesOnField()) {
+        const Vector3 at = enemy->Transform().Position();
+        text += Format("{0} at {1}, {2}: {3}; ", enemy->Object().Name(), at.x, at.y, enemy->Hp());
+    }
+    for (const FieldItem* unit : game.World().FindAll<FieldItem>())
+        text += Format("{0}: {1}, {2}; ", unit->Object().Name(), unit->Hp(), unit->Armor());
+    return text;
+}
+
+// What each frame leaves of the units and enemies.
+std::vector<std::string> FightOn(std::uint64_t board) {
+    // A driver of its own gives the units the same ids again: some rules go in the order of ids.
+    GameDriver game;
+    StartFightOn(game, board);
     std::vector<std::string> frames;
     for (int frame = 0; frame < 400; ++frame) {
         game.Step();
-        std::string& text = frames.emplace_back();
-        for (const EnemyBase* enemy : EnemiesOnField()) {
-            const Vector3 at = enemy->Transform().Position();
-            text += Format("{0} at {1}, {2}: {3}; ", enemy->Object().Name(), at.x, at.y, enemy->Hp());
-        }
-        for (const FieldItem* unit : game.World().FindAll<FieldItem>())
-            text += Format("{0}: {1}, {2}; ", unit->Object().Name(), unit->Hp(), unit->Armor());
+        frames.push_back(DescribeFight(game));
     }
     return frames;
+}
+
+// What some seconds of the fight leave, when a window was open for a while.
+std::string FightBehind(const std::string& window, std::uint64_t board) {
+    GameDriver game;
+    StartFightOn(game, board);
+    const double end = game.World().Clock().Time() + 5;
+    game.Run(1);
+    if (!window.empty()) {
+        game.Click(game.Find(window));
+        game.Run(2);
+        game.PressKey(key::kEscape);
+    }
+    while (game.World().Clock().Time() < end) game.Step();
+    return DescribeFight(game);
 }
 
 // A fault that was met with some seed can only be looked for when the seed brings it back.
@@ -65,6 +90,15 @@ TEST_F(SameFight, RepeatsInOneProcess) {
         ASSERT_TRUE(a == first.end()) << "board " << board << ", frame " << a - first.begin() << "\n"
                                       << *a << "\n"
                                       << *b;
+    }
+}
+
+TEST_F(SameFight, GoesOnAfterAWindowAsIfNothingHadHappened) {
+    const char* const windows[] = {"HandbookButton", "RankingButton", "SettingsButton"};
+    for (RandomTest test(12); test.Next();) {
+        const auto board = static_cast<std::uint64_t>(test.Run());
+        const std::string window = windows[board % std::size(windows)];
+        EXPECT_EQ(FightBehind(window, board), FightBehind({}, board)) << window << ", board " << board;
     }
 }
 
