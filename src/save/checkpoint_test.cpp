@@ -36,6 +36,7 @@
 #include "save/saved_units.h"
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_profile.h"
@@ -646,6 +647,54 @@ TEST_F(Checkpoint, MutatedFilesNeitherCrashNorHangTheRestore) {
         restored += !Saves().IsGameplayRestoreBlocked();
     }
     EXPECT_GT(restored, 0) << "No file got as far as the game: the test proves nothing.";
+}
+
+// Each number by its kind: "Towers/reward" for the rewards of all towers.
+void VisitNumbers(JsonValue& value, const std::string& kind,
+                  FunctionRef<void(const std::string&, JsonValue&)> visit) {
+    if (value.IsNumber()) visit(kind, value);
+    if (value.IsArray())
+        for (JsonValue& item : value.Items()) VisitNumbers(item, kind, visit);
+    if (value.IsObject())
+        for (JsonMember& member : value.Members())
+            VisitNumbers(member.value, kind + "/" + member.name, visit);
+}
+
+// Some numbers say how often something is done, and the largest one would keep the game busy for ever.
+TEST_F(Checkpoint, WithTheLargestNumberAnywhereTheRunGoesOnOrIsRefused) {
+    Build();
+    SaveAndDescribeRun();
+    const std::string good = ReadTextFile(RunFile());
+    std::set<std::string> kinds;
+    const auto change = [&](FunctionRef<void(const std::string&, JsonValue&)> visit) {
+        WriteChanged(good, [&](std::string_view key, JsonValue& value) {
+            VisitNumbers(value, std::string(key), visit);
+        });
+    };
+    change([&](const std::string& kind, JsonValue&) { kinds.insert(kind); });
+    int played = 0;
+    for (const std::string& damaged :
+         SomeOf({kinds.begin(), kinds.end()}, 4,
+                {"ObstaclePendingShopRewards", "CurrentRoundRuntimeData/Points/Count"})) {
+        SCOPED_TRACE(damaged);
+        change([&](const std::string& kind, JsonValue& number) {
+            if (kind == damaged) number = number.IsInteger() ? JsonValue(2'147'483'647) : JsonValue(1e9f);
+        });
+        LogCapture log;
+        if (!Saves().CheckCanContinue()) continue;
+        ASSERT_NO_FATAL_FAILURE(Continue());
+        Run(0.5);
+        if (Saves().IsGameplayRestoreBlocked()) continue;
+        StartFight(*this);
+        Run(1);
+        WinFight(*this);
+        Run(1);
+        if (Level().State() == LevelState::Settlement) continue;
+        PlayToNextShop(*this);
+        EXPECT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
+        ++played;
+    }
+    EXPECT_GT(played, 0);
 }
 
 void WithFullDisk(FunctionRef<void()> work) {

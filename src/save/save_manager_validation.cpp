@@ -44,6 +44,9 @@ using Cells = std::set<std::pair<int, int>>;
 
 // Counters stay below the largest number, so that the next one exists.
 constexpr std::int32_t kLargestCount = std::numeric_limits<std::int32_t>::max() - 1;
+// Far beyond what anybody reaches. All enemies of a fight are made before it begins, so that a damaged number
+// would take all memory.
+constexpr std::int32_t kMostRounds = 1000, kMostEnemiesOfAPoint = 1000;
 constexpr std::string_view kRetiredSkill = "S_SignalBooster";
 
 void Require(bool holds, const std::string& message) {
@@ -88,10 +91,15 @@ void SanitizeWave(RoundRuntimeDataSnapshot& wave) {
         return !GameBlackBoard::EnemysSO.Contains(point.ID) || point.Count < 0;
     });
     for (EnemySpawnDataPerPoint& point : wave.Points) {
+        point.Count = std::min(point.Count, kMostEnemiesOfAPoint);
         AtLeastZero(point.Wait);
         AtLeastZero(point.Interval);
     }
     AtLeastZero(wave.Coins);
+    // A chest that has no rarity to choose from would be empty. The content gives the list again.
+    std::vector<float>& loot = wave.LootRarityDistribution;
+    std::ranges::for_each(loot, AtLeastZero<float>);
+    if (std::ranges::none_of(loot, [](float weight) { return weight > 0; })) loot.clear();
     Content::ValidateValues(wave);
 }
 
@@ -230,7 +238,7 @@ private:
                     run.Genes() && run.StorageItems() && run.Skills() && run.SkillRuntimeStates(),
                 "对局关键结构缺失。");
         round_ = run.Round();
-        Require(run.HasRound() && round_ >= 0 && round_ <= kLargestCount && run.RandomSeed() != 0 &&
+        Require(run.HasRound() && round_ >= 0 && round_ <= kMostRounds && run.RandomSeed() != 0 &&
                     !run.RunId().empty(),
                 "对局回合或结算身份无效。");
         const RunDifficultyState* difficulty = run.DifficultyState();

@@ -13,6 +13,9 @@
 
 namespace game {
 
+// More than all boxes that fit on a board can owe.
+constexpr std::int32_t kMostSavedShopRewards = 40;
+
 REGISTER_SAVE_FIELDS({SaveField::Of<std::int32_t>("ObstaclePendingShopRewards", {.run = 60}, RunOnlyKeys)});
 
 ObstacleRuntimeService::ObstacleRuntimeService(AttributeContributionService& attributeContributions,
@@ -139,7 +142,8 @@ std::int32_t ObstacleRuntimeService::PendingShopRewards() const {
 
 void ObstacleRuntimeService::RestorePendingShopRewards(std::int32_t count) {
     rewards->ClearPending();
-    rewards->QueueShopRewards(count);
+    // A damaged number must not bury the shop for good.
+    rewards->QueueShopRewards(std::min(count, kMostSavedShopRewards));
     // The box that owes them may have been the last obstacle.
     if (count > 0) EnsurePlantSubscriptions();
 }

@@ -121,8 +121,10 @@ void EndlessLevelManager::RestoreRoundRuntimeCacheSnapshots(
     roundRuntimeCache_.clear();
     for (RoundRuntimeDataSnapshot snapshot : snapshots) {
         // Saved endless rounds follow today's loot rule, whatever they were saved with.
-        if (isEndlessMode_ && roundRuntimeBuildPipeline_ && snapshot.RoundIndex >= FiniteRoundCount())
-            if (auto loot = roundRuntimeBuildPipeline_->GetLootRarityDistribution(snapshot.RoundIndex, true))
+        const bool isEndless = isEndlessMode_ && snapshot.RoundIndex >= FiniteRoundCount();
+        if (roundRuntimeBuildPipeline_ && (isEndless || snapshot.LootRarityDistribution.empty()))
+            if (auto loot =
+                    roundRuntimeBuildPipeline_->GetLootRarityDistribution(snapshot.RoundIndex, isEndless))
                 snapshot.LootRarityDistribution = std::move(*loot);
         roundRuntimeCache_[snapshot.RoundIndex] = RoundRuntimeData::FromSnapshot(snapshot);
     }
