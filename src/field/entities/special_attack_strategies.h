@@ -13,7 +13,7 @@ namespace game {
 
 class TowerBase;
 
-// A base strategy that sends one wave all round the tower, as wide as its range, in place of bullets.
+// A base strategy that sends a wave all round the tower, as wide as its range, in place of each bullet.
 class ForceWaveAttackSolver final : public IAttackSolver {
 public:
     ForceWaveAttackSolver(TowerBase* tower, TowerAttackSolver_Bullet* solver, SceneObject* bulletTemplate,
