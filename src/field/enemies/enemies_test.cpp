@@ -1,7 +1,11 @@
+#include "engine/base/random.h"
+#include "engine/base/test_mode.h"
+#include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/physics2d/light_body.h"
@@ -121,6 +125,42 @@ TEST_F(Enemies, LargeOnesDontHoldEachOtherUpBeforeAGapInTheStones) {
     PutEnemy(*this, "B_SwordHero", {-2.42f, 0});
     PutEnemy(*this, "B_ShieldHero", {-2.38f, -0.83f});
     EXPECT_TRUE(RunUntil([&] { return Dragon().Hp() < before; }, 30));
+}
+
+// Nobody who stands still for ever, and no two who hold each other up.
+TEST_F(Enemies, ACrowdFindsItsWayThroughAnyStones) {
+    std::vector<std::string> kinds = MembersOf(Family::Enemies);
+    // A bomb and a corpse don't come, and of those who are summoned there is no end.
+    std::erase_if(kinds, [](const std::string& id) {
+        return id == "BombSheep" || id == "EnemyBody" || id == "B_SummonerHero";
+    });
+    for (RandomTest test(100); test.Next();) {
+        Random& lot = test.Source();
+        const std::string stone = lot.Pick(MembersOf(Family::Obstacles));
+        const float share = lot.Range(0.1f, 0.6f);
+        for (const Ref<GridTile>& tile : Board().gridTiles)
+            if (lot.Unit() < share) Find<ObstacleSpawner>().TrySpawnObstacleOnTile(tile.Get(), stone);
+
+        // Whoever has struck the dragon makes room for the next.
+        std::vector<Ref<EnemyBase>> arrived;
+        SubscriptionBag blows;
+        for (const std::string& kind : kinds) {
+            const float angle = lot.Range(0.0f, 6.28f);
+            const EnemyBase& enemy = PutEnemy(*this, kind, {11 * std::cos(angle), 7 * std::sin(angle)});
+            blows += enemy.AttackController()->OnAttackPerformed.Subscribe([&](const auto& attack) {
+                if (attack.PrimaryTarget.Get() == &Dragon().Object()) arrived.push_back(attack.Attacker);
+            });
+        }
+        const auto isOver = [&] {
+            for (const Ref<EnemyBase>& enemy : std::exchange(arrived, {}))
+                if (!enemy->IsDead()) enemy->Recycle();
+            return EnemiesOnField().empty();
+        };
+        ASSERT_TRUE(RunUntil(isOver, 600))
+            << stone << ", run " << test.Run() << ": " << EnemiesOnField()[0]->Data()->ID << " is left";
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        Step(2);
+    }
 }
 
 TEST_F(Enemies, ABomberDiesOfItsOwnBlast) {
