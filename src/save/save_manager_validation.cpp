@@ -133,11 +133,19 @@ void SanitizeEvents(InRunEventRunState& events) {
     if (isUnknown(events.ActiveProtection.EventId)) events.ActiveProtection = {};
 }
 
-void SanitizeLayoutAndLoot(SaveFieldBuffer& buffer) {
+// Tells without a live grid what can't be on it: the middle of the board is the middle of the world.
+bool IsNearBoard(Vector2 position, Vector2Int size) {
+    const Vector2 reach = size.ToFloat();
+    return size.x <= 0 || size.y <= 0 || (std::abs(position.x) <= reach.x && std::abs(position.y) <= reach.y);
+}
+
+void SanitizeLayoutAndLoot(SaveFieldBuffer& buffer, Vector2Int size) {
     const bool hasChunks =
-        buffer.Change<std::vector<Vector2>>("UnopenedChunks", [](std::vector<Vector2>& chunks) {
+        buffer.Change<std::vector<Vector2>>("UnopenedChunks", [size](std::vector<Vector2>& chunks) {
             Content::ValidateValues(chunks);
-            Require(std::ranges::all_of(chunks, IsOnGrid), "关键地图地块坐标越界。");
+            Require(std::ranges::all_of(chunks,
+                                        [size](Vector2 at) { return IsNearBoard(at, size) && IsOnGrid(at); }),
+                    "关键地图地块坐标越界。");
             KeepFirstGood(
                 chunks, [](Vector2) { return true; }, [](Vector2 at) { return std::pair(at.x, at.y); });
         });
@@ -206,7 +214,7 @@ public:
         });
         buffer_.Change<RunDifficultyState>("RunDifficultyState",
                                            [&](auto& state) { SanitizeDifficultyState(state); });
-        SanitizeLayoutAndLoot(buffer_);
+        SanitizeLayoutAndLoot(buffer_, size_);
         SanitizeRunFeatures(buffer_);
         buffer_.Change<TowerStatsSaveData>("TowerStatsData",
                                            [&](auto& statistics) { SanitizeStatistics(statistics); });
