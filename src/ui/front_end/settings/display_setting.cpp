@@ -76,7 +76,8 @@ void Stored::SetVSyncEnabled(bool isEnabled) {
 }
 
 FrameType Stored::GetFrameType() {
-    return static_cast<FrameType>(std::min(Preferences::Shared().GetInt(FrameRateKey, 60), 60));
+    // At a damaged rate of 1 nobody could even open the settings.
+    return static_cast<FrameType>(Clamp(Preferences::Shared().GetInt(FrameRateKey, 60), 30, 60));
 }
 
 void Stored::SetFrameType(FrameType type) {

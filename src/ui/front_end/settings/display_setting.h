@@ -33,7 +33,7 @@ public:
     static void SetResolution(const DisplayMode& resolution);
     static bool GetVSyncEnabled();
     static void SetVSyncEnabled(bool isEnabled);
-    // At most 60; a smaller rate need not be one of the offered two.
+    // From 30 to 60, and not always one of the offered two.
     static FrameType GetFrameType();
     static void SetFrameType(FrameType type);
     static void Save();

@@ -245,6 +245,8 @@ TEST_F(Settings, OldAndOddPreferencesAreRead) {
     stored.SetInt("FrameRate", 144);
     EXPECT_EQ(DisplayPreferences::GetScreenMode(), ScreenMode::Windowed);
     EXPECT_EQ(DisplayPreferences::GetFrameType(), FrameType::Fps60);
+    stored.SetInt("FrameRate", 1);
+    EXPECT_EQ(DisplayPreferences::GetFrameType(), FrameType::Fps30);
     DisplayPreferences::SetFullScreenMode(WindowMode::Maximized);
     EXPECT_EQ(DisplayPreferences::GetScreenMode(), ScreenMode::FullScreenWindow);
 }
