@@ -50,7 +50,8 @@ void AudioSetting::OnCreate() {
 
 void AudioSetting::LoadVolumeSettings() {
     for (std::size_t i = 0; i < std::size(kBuses); ++i) {
-        const float volume = lastTickAt_[i] = Preferences::Shared().GetFloat(kBuses[i].key, DefaultVolume);
+        const float volume = lastTickAt_[i] =
+            Clamp01(Preferences::Shared().GetFloat(kBuses[i].key, DefaultVolume));
         (this->*kBuses[i].slider)->SetValueWithoutNotice(volume);
         (AudioManager::Instance().*kBuses[i].setVolume)(volume);
     }

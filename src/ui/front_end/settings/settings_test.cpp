@@ -22,6 +22,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "ui/front_end/settings/audio_setting.h"
 #include "ui/front_end/settings/credits.h"
 #include "ui/front_end/settings/display_controls.h"
 #include "ui/front_end/settings/language_dropdown.h"
@@ -237,6 +238,12 @@ TEST_F(Settings, QuittingDuringAFadeLeavesTheRunItsListeners) {
         return std::ranges::any_of(Find<TowerStats>().GetAllTowerStat(),
                                    [](const auto& entry) { return entry.second.KillCount > 0; });
     }));
+}
+
+TEST_F(Settings, ADamagedVolumeIsNoLouderThanTheSlider) {
+    Preferences::Shared().SetFloat(AudioSetting::SFXVolumeKey, 85);
+    StartInCamp(*this);
+    EXPECT_EQ(SoundSystem::Shared().Buses().MixOf("bus:/SFX").volume, 1);
 }
 
 TEST_F(Settings, OldAndOddPreferencesAreRead) {
