@@ -9,11 +9,14 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "engine/base/holds.h"
 #include "engine/base/json.h"
+#include "engine/scene/world.h"
 #include "engine/storage/preferences.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_persistence_binding.h"
+#include "field/obstacles/obstacle_ids.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "player/weapon_manager.h"
@@ -125,31 +128,52 @@ float ReadWithoutDoubledVolley(const FieldItem& unit, EUnitProperty property) {
     return unit.ReadPropertyValue(property);
 }
 
+std::set<std::string> IdsOfLinks(const FieldItem& unit) {
+    std::set<std::string> ids;
+    for (const Ref<ILinkable>& link : unit.links)
+        if (const auto* other = dynamic_cast<const FieldItem*>(link.Get())) ids.insert(other->ContentId());
+    return ids;
+}
+
+// A rangefinder counts whole tiles to the princess, whom a nudge may take across the line. The air freshener
+// counts the empty cells anew as each fight begins, whatever it shows before. A kinetic coating keeps what
+// her last walk gave until the next fight has measured one; that is never saved.
+bool IsAttackSettled(const FieldItem& unit) {
+    return !IdsOfLinks(unit).contains("P_Rangefinder") &&
+           !SkillManager::Instance()->FindSkillById("S_AirFreshener") &&
+           unit.Coatings()->GetExistingCoatingID(&unit.Object()) != "P_KineticCoating";
+}
+
+// The tie beam and the stone of balance carry one gun's attack on to others.
+bool IsAttackShared() {
+    return std::ranges::any_of(
+               SpawnManager::Instance()->GeneList(),
+               [](const Ref<GeneBase>& gene) { return gene && gene->ContentId() == "P_ReinforcedBeam"; }) ||
+           std::ranges::any_of(World::Current().FindAll<ObstacleBase>(), [](const ObstacleBase* obstacle) {
+               return obstacle->GetEntityData() && obstacle->GetEntityData()->ID == ObstacleIds::kMagicStone;
+           });
+}
+
 // A checkpoint holds none of these numbers: links, skills and difficulty must give them again.
 void DescribeUnits(RunDescription& entries) {
+    SpawnManager& units = *SpawnManager::Instance();
+    const bool isAnyUnsettled = std::ranges::any_of(units.TowerList(), [](const Ref<TowerBase>& tower) {
+        return tower && !tower->IsDead() && !IsAttackSettled(*tower);
+    });
+    const bool areAllUnsettled = isAnyUnsettled && IsAttackShared();
     const auto describe = [&](FieldItem* unit, std::initializer_list<EUnitProperty> properties) {
         if (!unit || unit->IsDead()) return;
         std::string& text = entries[NameOf(*unit)];
         text =
             Format("MaxHp {0}, weight {1:0.###}", unit->MaxHp(), WeightManager::GetWeight(&unit->Object()));
-        std::set<std::string> links;
-        for (const Ref<ILinkable>& link : unit->links)
-            if (const auto* other = dynamic_cast<const FieldItem*>(link.Get()))
-                links.insert(other->ContentId());
-        // A rangefinder counts whole tiles to the princess, whom a nudge may take across the line. The air
-        // freshener counts the empty cells anew as each fight begins, whatever it shows before. A kinetic
-        // coating keeps what her last walk gave until the next fight has measured one; that is never saved.
-        const bool isAttackSettled =
-            !links.contains("P_Rangefinder") && !SkillManager::Instance()->FindSkillById("S_AirFreshener") &&
-            unit->Coatings()->GetExistingCoatingID(&unit->Object()) != "P_KineticCoating";
+        const bool isAttackSettled = !areAllUnsettled && IsAttackSettled(*unit);
         for (const EUnitProperty property : properties)
             if (property != EUnitProperty::Atk || isAttackSettled)
                 text +=
                     Format(", {0} {1:0.###}", EnumName(property), ReadWithoutDoubledVolley(*unit, property));
-        for (const std::string& id : links) text += " ~" + id;
+        for (const std::string& id : IdsOfLinks(*unit)) text += " ~" + id;
     };
     using enum EUnitProperty;
-    SpawnManager& units = *SpawnManager::Instance();
     for (const Ref<TowerBase>& tower : units.TowerList())
         describe(tower.Get(),
                  {Atk, AttackRange, AttackSpeed, ClipCapacity, BulletNum, CriHitRate, CriHitDamage});

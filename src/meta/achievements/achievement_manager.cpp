@@ -111,7 +111,7 @@ bool AchievementManager::DebugCompleteAchievement(AchievementKey key) {
 void AchievementManager::CaptureCheckpoint(RunCheckpointData& checkpoint) const {
     IdList spoiled;
     for (const auto& [key, entry] : achievements_)
-        if (entry.handler->IsSpoiled) spoiled.emplace_back(EnumName(key));
+        if (entry.handler->IsSpoiled && !IsAchievementCompleted(key)) spoiled.emplace_back(EnumName(key));
     checkpoint.Apply(kSpoiledVictories, SaveValue(std::move(spoiled)));
 }
 
