@@ -92,10 +92,7 @@ void ApplyFullMoon(EnemyBase& enemy, DamageInfo& hit, const TowerBase* tower) {
     const LevelManager* level = LevelManager::TryGetExisting();
     const auto round = level ? level->CurrentRoundData() : nullptr;
     if (!round || !round->Night()) return;
-    // A boss is no more taken for a sheep than it can be turned into one.
-    const bool passesForSheep =
-        SkillBondRuntimeService::IsActive("B_MoonFlock") && !(enemy.Data() && enemy.Data()->IsBoss);
-    if (!SheepIdentity::IsActualSheep(&enemy) && !passesForSheep) return;
+    if (!SheepIdentity::IsActualSheep(&enemy) && !SkillBondRuntimeService::IsActive("B_MoonFlock")) return;
     const double bonus = static_cast<double>(enemy.MaximumHealth()) * fraction;
     hit.woundBonusDamage = DamageIntMath::Add(hit.woundBonusDamage, DamageIntMath::RoundToDamageInt(bonus));
 }

@@ -1,7 +1,6 @@
 #include "combat/statuses/poison_runtime_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
-#include "engine/base/scope_exit.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -12,19 +11,15 @@
 #include "field/grid/grid_unit_manager.h"
 #include "mechanics/towers/guard_phantom_registry.h"
 #include "player/weapon_base.h"
-#include "run/loop/level_manager.h"
-#include "run/waves/round_runtime_data.h"
 #include "save/save_manager.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/catalogue/skill_dice.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
-#include "skills/new_meta_skill_helpers.h"
 #include "skills/night_market_piggy_bank.h"
 #include "skills/night_market_piggy_growth.h"
 #include "skills/skill_ui_manager.h"
-#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -73,33 +68,6 @@ TEST_F(SkillBonds, EachFreeBondIsActiveExactlyWhileBothItsSkillsAreOwned) {
             EXPECT_FALSE(Bonds::IsActive(bond->ID));
         }
     }
-}
-
-// It is frozen and wounded, at night, before a gun that the princess touches.
-TEST_F(SkillBonds, NoneTakesAShareOfABosssHealth) {
-    constexpr std::int32_t kHealth = 1'000'000'000, kFarMoreThanAnyBlow = kHealth / 500;
-    const auto trial = [&](const std::string& id) -> std::string {
-        StartOnOpenBoard(*this);
-        SkillBondDataSO& bond = *Ref(SkillBondDataCatalog::GetSkillBondData(id));
-        const ScopeExit lock([&bond, price = std::exchange(bond.UnlockCost, 0)] { bond.UnlockCost = price; });
-        Link(id);
-        const TowerBase& gun = PutTower(*this, "T_Pistol", {1, 1});
-        LevelManager& level = *LevelManager::Instance();
-        while (!level.CurrentRoundData()->Night()) level.SetRound(level.Round() + 1);
-        StartQuietFight(*this);
-        PlayerController::MainPlayer()->TeleportTo(gun.Transform().Position().XY());
-        EnemyBase& boss = PutEnemy(*this, "B_SwordHero", gun.Transform().Position().XY() - Vector2{1, 0});
-        const EnemyLife life(&boss);
-        boss.FillHpTo(kHealth);
-        NewMetaSkillHelpers::Freeze(boss, nullptr, 4, 2);
-        NewMetaSkillHelpers::Wound(boss, nullptr, 5);
-        Step(2);
-        PressKey(key::kSpace);
-        Run(3);
-        const std::int64_t lost = life.IsCurrent() ? kHealth - boss.Health() : kHealth;
-        return lost < kFarMoreThanAnyBlow ? "" : Format("it loses {0}", lost);
-    };
-    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Bonds), 2, {"B_HeavyThorns", "B_MoonFlock"}), trial), "");
 }
 
 TEST_F(SkillBonds, ThornsCircleThePrincessAfterADashAndHurtWhatTheyMeet) {

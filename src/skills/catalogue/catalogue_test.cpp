@@ -195,7 +195,8 @@ TEST_F(Catalogue, NoCastKillsABossAtOnce) {
         Drop(skill);
         return survives ? "" : "it does";
     };
-    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::ActiveSkills), 6, {"S_Deicer"}), trial), "");
+    const FamilyException exceptions[] = {{"S_Deicer", "It executes whoever is frozen, heroes too"}};
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::ActiveSkills), 6, {"S_Deicer"}), trial, exceptions), "");
 }
 
 TEST_F(Catalogue, TheAbacusReadiesWhatMustWaitWhicheverWasTakenFirst) {

@@ -351,7 +351,7 @@ public:
 };
 REGISTER_SKILL(Skill_MagicBroom);
 
-// Executes frozen enemies. Bosses can't be executed.
+// Executes frozen enemies.
 class Skill_Deicer : public CooldownSkill {
 public:
     using CooldownSkill::CooldownSkill;
@@ -362,7 +362,7 @@ public:
         bool hasExecuted = false;
         for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(executeRadius)) {
             if (!enemy || enemy->IsDead() || !enemy->MovementController() ||
-                !enemy->MovementController()->IsFrozen() || (enemy->Data() && enemy->Data()->IsBoss))
+                !enemy->MovementController()->IsFrozen())
                 continue;
             ExecuteEnemy(*enemy);
             hasExecuted = true;
