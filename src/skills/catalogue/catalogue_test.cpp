@@ -199,22 +199,6 @@ TEST_F(Catalogue, NoCastKillsABossAtOnce) {
     EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::ActiveSkills), 6, {"S_Deicer"}), trial, exceptions), "");
 }
 
-TEST_F(Catalogue, TheAbacusReadiesWhatMustWaitWhicheverWasTakenFirst) {
-    GrantSkill(*this, "S_WoodenAbacus");
-    Fight();
-    for (const bool isCoalFirst : {true, false}) {
-        if (!isCoalFirst) GrantSkill(*this, "S_FirstAidKit");
-        Skill& coal = GrantSkill(*this, "S_Coal");
-        if (isCoalFirst) GrantSkill(*this, "S_FirstAidKit");
-        for (int casts = 0; casts < 3; ++casts) {
-            coal.SetCooldown(0);
-            Cast();
-        }
-        EXPECT_TRUE(coal.CanExecute()) << "the coal was taken first: " << isCoalFirst;
-        for (const char* skill : {"S_Coal", "S_FirstAidKit"}) Drop(skill);
-    }
-}
-
 TEST_F(Catalogue, TheFirstAidKitSpendsAUseOnlyWhenItHeals) {
     const Skill& kit = GrantSkill(*this, "S_FirstAidKit");
     Fight();

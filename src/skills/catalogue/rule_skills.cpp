@@ -50,13 +50,11 @@ public:
 
 private:
     void OnThresholdReached() override {
-        const SkillManager* manager = SkillManager::TryGetExisting();
-        SkillList skills = manager ? manager->ActiveSkills() : SkillList();
-        // One with uses left would always take another, and leave none for those that must wait.
-        std::ranges::stable_partition(skills, [](const auto& skill) { return !skill->CanExecute(); });
-        for (const auto& skill : skills)
-            // The dice only mirrors the resources of the skill that it has rolled.
-            if (skill->GetResourceConsumptionSkill()->GrantExtraUseOrRefreshCooldown()) return PlayBounce();
+        if (const SkillManager* skills = SkillManager::TryGetExisting())
+            for (const auto& skill : SkillList(skills->ActiveSkills()))
+                // The dice only mirrors the resources of the skill that it has rolled.
+                if (skill->GetResourceConsumptionSkill()->GrantExtraUseOrRefreshCooldown())
+                    return PlayBounce();
     }
 };
 REGISTER_SKILL(Skill_WoodenAbacus);
