@@ -240,10 +240,10 @@ TEST_F(EveryAchievement, ThoseOfFights) {
     CeaseFire(*this);
 
     // An enemy's shot is nobody's deed.
-    TowerBase& target = Plain();
-    EnemyBase& archer = PutEnemy(*this, "Archer", target.Transform().Position().XY() + Vector2{2, 0});
+    const Ref<TowerBase> target = &Plain();
+    EnemyBase& archer = PutEnemy(*this, "Archer", target->Transform().Position().XY() + Vector2{2, 0});
     SkillStage::Boost(archer, EUnitProperty::Atk, 5000);
-    EXPECT_TRUE(RunUntil([&] { return target.IsDead(); }));
+    EXPECT_TRUE(RunUntil([&] { return !target || target->IsDead(); }));
 
     Perform({
         {HighArmor999, [&] { Plain().AddArmor(1000); }},
