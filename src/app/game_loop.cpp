@@ -70,7 +70,9 @@ bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
             drawing.SetDevice(frame == options.frames || world.WantsToQuit() ? device : nullptr);
         const double passed = timer.Next();
         // Nobody guards the dragon while the window is minimised, so its time stands still.
-        if (options.isHeadless || window.IsVisible())
+        const bool isPlayed = options.isHeadless || window.IsVisible();
+        SoundSystem::Shared().SetPaused(!isPlayed);
+        if (isPlayed)
             game.Step(options.isHeadless ? kHeadlessFrame : passed);
         else
             window.Update(world);
@@ -100,7 +102,7 @@ int RunGame(const StartOptions& options) {
             stderr);
         return 1;
     }
-    if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open());
+    if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open(), SoundOutput::TryOpen);
 
     const bool isFine = Play(*window, device.get(), options);
     // What the scenes set as they were unloaded is written too.

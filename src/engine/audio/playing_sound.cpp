@@ -40,15 +40,29 @@ void PlayingSound::Start(SoundOutput& output, Random& random) {
     PrepareLayers(output, random);
     if (layers_.empty())
         End();
-    else if (!isPaused_)
+    else if (!Rests())
         output.Run(Voices());
+}
+
+void PlayingSound::LeaveOutput() {
+    if (event_->IsEffect()) return End();
+    layers_.clear();
+}
+
+void PlayingSound::EnterOutput(SoundOutput& output, Random& random) {
+    if (!IsUnderWay() || event_->IsSnapshot()) return;
+    // The layer that was chosen is heard at once.
+    hasBegun_ = false;
+    PrepareLayers(output, random);
+    if (!layers_.empty() && !Rests()) output.Run(Voices());
 }
 
 void PlayingSound::PrepareLayers(SoundOutput& output, Random& random) {
     const auto prepare = [&](const Ref<SoundClip>& clip, float level) {
         if (!clip) return;
         // Silent until the first Mix.
-        const VoiceMix mix{.volume = 0, .pitch = drawnPitch_ * pitch};
+        VoiceMix mix{.volume = 0, .pitch = drawnPitch_ * pitch};
+        if (event_->isPositional) mix.side = 0;
         try {
             if (auto voice = output.Prepare(*clip, event_->isLooping, mix))
                 layers_.push_back({std::move(voice), level});
@@ -68,7 +82,7 @@ void PlayingSound::PrepareLayers(SoundOutput& output, Random& random) {
 void PlayingSound::Stop(SoundStop how) {
     if (state_ == SoundState::Stopped) return;
     // Paused sounds are silent already, and no time would end their fade.
-    if (how == SoundStop::AtOnce || event_->releaseSeconds <= 0 || isPaused_) {
+    if (how == SoundStop::AtOnce || event_->releaseSeconds <= 0 || Rests()) {
         End();
     } else if (state_ != SoundState::Stopping) {
         state_ = SoundState::Stopping;
@@ -77,16 +91,26 @@ void PlayingSound::Stop(SoundStop how) {
 }
 
 void PlayingSound::Drop() {
-    if (isPaused_) return End();
+    if (Rests()) return End();
     state_ = SoundState::Stopping;
     releaseSeconds_ = kDropSeconds;
 }
 
 void PlayingSound::SetPaused(SoundOutput& output, bool isPaused) {
-    if (isPaused == isPaused_) return;
+    const bool rested = Rests();
     isPaused_ = isPaused;
-    if (layers_.empty()) return;
-    if (isPaused)
+    ApplyRest(output, rested);
+}
+
+void PlayingSound::SetHeld(SoundOutput& output, bool isHeld) {
+    const bool rested = Rests();
+    isHeld_ = isHeld;
+    ApplyRest(output, rested);
+}
+
+void PlayingSound::ApplyRest(SoundOutput& output, bool rested) {
+    if (rested == Rests() || layers_.empty()) return;
+    if (Rests())
         output.Pause(Voices());
     else
         output.Run(Voices());
@@ -103,7 +127,7 @@ void PlayingSound::SetParameter(std::string_view name, float value, Source sourc
 
 void PlayingSound::Advance(float seconds) {
     if (followed) position = followed->Transform().Position();
-    if (state_ == SoundState::Stopped || isPaused_) return;
+    if (state_ == SoundState::Stopped || Rests()) return;
     const bool isOver = !layers_.empty() && std::ranges::all_of(layers_, [](const Layer& layer) {
         return layer.voice->HasEnded();
     });
@@ -156,7 +180,7 @@ float PlayingSound::Strength() const {
 
 void PlayingSound::Mix(const SoundBuses& buses, Vector3 listener) {
     const SoundBuses::Mix bus = buses.MixOf(event_->bus);
-    mix_ = {Strength() * bus.volume, drawnPitch_ * pitch, bus.treble, 0};
+    mix_ = {Strength() * bus.volume, drawnPitch_ * pitch, bus.treble, {}};
     if (event_->isPositional) {
         const float x = position.x - listener.x, y = position.y - listener.y;
         mix_.volume *= LoudnessAt(std::hypot(x, y), event_->reach);

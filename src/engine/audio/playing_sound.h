@@ -29,6 +29,11 @@ public:
     // Makes room for others: so fast that it seems at once, but without a click.
     void Drop();
     void SetPaused(SoundOutput& output, bool isPaused);
+    // With the whole game, whether or not it is paused itself.
+    void SetHeld(SoundOutput& output, bool isHeld);
+    // Music and loops go on at another output, from their beginning; others end.
+    void LeaveOutput();
+    void EnterOutput(SoundOutput& output, Random& random);
     // Unknown names do nothing. A value of the whole game yields to one of its own.
     enum class Source { Own, WholeGame };
     void SetParameter(std::string_view name, float value, Source source = Source::Own);
@@ -62,13 +67,15 @@ private:
     void MoveLayers(float seconds);
     void MoveFade(float seconds);
     VoiceMix MixOfLayer(const Layer& layer) const;
+    bool Rests() const { return isPaused_ || isHeld_; }
+    void ApplyRest(SoundOutput& output, bool rested);
     void End();
 
     std::shared_ptr<const SoundEvent> event_;
     std::pmr::vector<Parameter> parameters_{SoundMemory()};
     std::pmr::vector<Layer> layers_{SoundMemory()};
     SoundState state_ = SoundState::Stopped;
-    bool isPaused_ = false;
+    bool isPaused_ = false, isHeld_ = false;
     // False until time first moves on: what is set by then is the beginning, and nothing glides there.
     bool hasBegun_ = false;
     float level_ = 1;

@@ -82,6 +82,9 @@ struct SoundEvent {
     std::vector<BusChange> changes;
 
     bool IsSnapshot() const { return !changes.empty(); }
+    // Limits and intervals are for effects alone. Music and loops are missed when they are gone, and nobody
+    // would start them again.
+    bool IsEffect() const { return !isMusic && !isLooping && !IsSnapshot(); }
     bool HasLayers() const;
 };
 

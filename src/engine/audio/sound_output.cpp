@@ -10,8 +10,12 @@ std::pmr::memory_resource* SoundMemory() {
     return &blocks;
 }
 
+std::unique_ptr<SoundOutput> SoundOutput::TryOpen() {
+    return OpenSoundCard();
+}
+
 std::unique_ptr<SoundOutput> SoundOutput::Open() {
-    if (auto card = OpenSoundCard()) return card;
+    if (auto card = TryOpen()) return card;
     LogWarning("There is no sound card: the game is silent.");
     return OpenSilent();
 }

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <memory_resource>
+#include <optional>
 #include <span>
 
 namespace engine {
@@ -18,8 +19,8 @@ struct VoiceMix {
     float pitch = 1;
     // What is left of the high tones: 1 = clear, 0 = as through a wall.
     float treble = 1;
-    // Units to the right of the listener.
-    float side = 0;
+    // Units to the right of the listener. A sound without one is heard on both sides as it was recorded.
+    std::optional<float> side;
     bool operator==(const VoiceMix&) const = default;
 };
 
@@ -38,6 +39,8 @@ public:
 // Where sound goes. One at a time; voices end before it.
 class SoundOutput {
 public:
+    // Null when there is no sound card that works.
+    static std::unique_ptr<SoundOutput> TryOpen();
     // Never null: a machine without a sound card gets the silent version, with one warning in the log.
     static std::unique_ptr<SoundOutput> Open();
     // Clips last as long as they would be heard, in the time that Update is told.
@@ -51,6 +54,8 @@ public:
     virtual void Run(std::span<SoundVoice* const> voices) = 0;
     virtual void Pause(std::span<SoundVoice* const> voices) = 0;
     virtual void Update(double seconds) = 0;
+    // Its device is gone for good: the sound server ended, or the headset was pulled out.
+    virtual bool IsLost() const { return false; }
 };
 
 }  // namespace engine

@@ -13,17 +13,13 @@ namespace {
 constexpr const char* kEventFolder = "Audio/Events";
 // Of effects at the same time; more is only noise.
 constexpr int kMostEffects = 32;
+// Opening a device takes a moment, which would be seen more often.
+constexpr double kSearchSeconds = 2;
 
 // Never used twice, also not by another system: old handles stay invalid.
 std::uint64_t NextId() {
     static std::uint64_t last = 0;
     return ++last;
-}
-
-// Limits and intervals are for effects alone. Music and loops are missed when they are gone, and nobody would
-// start them again.
-bool IsEffect(const SoundEvent& event) {
-    return !event.isMusic && !event.isLooping && !event.IsSnapshot();
 }
 
 }  // namespace
@@ -44,15 +40,47 @@ void SoundSystem::ConnectTo(World& world) {
                      [&world] { Shared().Update(static_cast<double>(world.Clock().UnscaledDelta())); });
 }
 
-void SoundSystem::SetOutput(std::unique_ptr<SoundOutput> output) {
-    for (auto& [id, sound] : sounds_) sound.Stop(SoundStop::AtOnce);
-    std::erase_if(sounds_, [](const auto& entry) { return entry.second.isReleased; });
+void SoundSystem::SetOutput(std::unique_ptr<SoundOutput> output, Opener reopen) {
+    MoveTo(std::move(output));
+    reopen_ = std::move(reopen);
+    nextSearch_ = std::numeric_limits<double>::infinity();
+}
+
+void SoundSystem::MoveTo(std::unique_ptr<SoundOutput> output) {
+    for (auto& [id, sound] : sounds_) sound.LeaveOutput();
+    std::erase_if(sounds_, [](const auto& entry) {
+        return entry.second.isReleased && entry.second.State() == SoundState::Stopped;
+    });
     output_ = std::move(output);
+    for (auto& [id, sound] : sounds_) sound.EnterOutput(*output_, random_);
+    MixAll();
+}
+
+void SoundSystem::ReplaceLostOutput() {
+    if (reopen_ && output_->IsLost()) {
+        LogWarning("The sound card is gone: the game is silent until there is one again.");
+        // The old device must be closed before another is opened.
+        MoveTo(SoundOutput::OpenSilent());
+        nextSearch_ = now_;
+    }
+    if (now_ < nextSearch_) return;
+    nextSearch_ = now_ + kSearchSeconds;
+    auto found = reopen_();
+    if (!found) return;
+    MoveTo(std::move(found));
+    nextSearch_ = std::numeric_limits<double>::infinity();
+}
+
+void SoundSystem::SetPaused(bool isPaused) {
+    if (isPaused == isPaused_) return;
+    isPaused_ = isPaused;
+    for (auto& [id, sound] : sounds_) sound.SetHeld(*output_, isPaused);
 }
 
 void SoundSystem::Update(double seconds) {
     now_ += seconds;
     output_->Update(seconds);
+    ReplaceLostOutput();
     if (listener_) listenerPosition_ = listener_->Transform().Position();
     for (auto& [id, sound] : sounds_) sound.Advance(static_cast<float>(seconds));
     std::erase_if(sounds_, [](const auto& entry) {
@@ -119,7 +147,8 @@ int SoundSystem::PlayingCount() const {
 
 void SoundSystem::Start(PlayingSound& sound) {
     sound.Stop(SoundStop::AtOnce);
-    if (IsEffect(sound.Event()) && !MakeRoomFor(sound)) return;
+    if (sound.Event().IsEffect() && !MakeRoomFor(sound)) return;
+    sound.SetHeld(*output_, isPaused_);
     sound.Start(*output_, random_);
     sound.Mix(buses_, listenerPosition_);
 }
@@ -132,7 +161,7 @@ bool SoundSystem::MakeRoomFor(PlayingSound& sound) {
     int alike = 0, all = 0;
     PlayingSound *oldest = nullptr, *quietest = nullptr;
     for (auto& [id, other] : sounds_) {
-        if (!other.IsUnderWay() || !IsEffect(other.Event())) continue;
+        if (!other.IsUnderWay() || !other.Event().IsEffect()) continue;
         ++all;
         if (!quietest || other.Loudness() < quietest->Loudness()) quietest = &other;
         if (&other.Event() != &event) continue;

@@ -2,6 +2,8 @@
 
 #include "engine/audio/playing_sound.h"
 
+#include <functional>
+#include <limits>
 #include <map>
 #include <memory>
 #include <string>
@@ -52,8 +54,12 @@ public:
     // At the end of each frame of the world.
     static void ConnectTo(World& world);
 
-    // What plays is cut off.
-    void SetOutput(std::unique_ptr<SoundOutput> output);
+    // Effects are cut off there; music and loops begin anew on the new one. When its device is lost, the game
+    // is silent until `reopen` finds another.
+    using Opener = std::function<std::unique_ptr<SoundOutput>()>;
+    void SetOutput(std::unique_ptr<SoundOutput> output, Opener reopen = {});
+    // All that plays waits, and so does what begins meanwhile.
+    void SetPaused(bool isPaused);
     void Update(double seconds);
 
     // In place of the game's events, for tests.
@@ -83,6 +89,8 @@ private:
     Known* TryFind(const SoundEventId& id);
     void Start(PlayingSound& sound);
     void MixAll();
+    void MoveTo(std::unique_ptr<SoundOutput> output);
+    void ReplaceLostOutput();
     // For one more effect. False when it should rather not be heard itself.
     bool MakeRoomFor(PlayingSound& sound);
 
@@ -90,6 +98,10 @@ private:
     // there.
     std::pmr::map<std::uint64_t, PlayingSound> sounds_{SoundMemory()};
     std::unique_ptr<SoundOutput> output_;
+    Opener reopen_;
+    // Of now_. Infinite while the output is there.
+    double nextSearch_ = std::numeric_limits<double>::infinity();
+    bool isPaused_ = false;
     std::map<SoundEventId, Known> events_;
     SoundBuses buses_;
     std::map<std::string, float, std::less<>> parameters_;

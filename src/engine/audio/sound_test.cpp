@@ -169,6 +169,62 @@ TEST_F(SoundTest, AQuietNewcomerDoesNotSilenceLouderSounds) {
     EXPECT_EQ(far.State(), SoundState::Playing);
 }
 
+// A sound server that can be ended and started.
+struct SoundServer {
+    bool isRunning = true;
+    int opened = 0;
+
+    std::unique_ptr<SoundOutput> TryOpen() {
+        class Connection final : public SoundOutput {
+        public:
+            explicit Connection(SoundServer& server) : server_(server), number_(++server.opened) {}
+            std::unique_ptr<SoundVoice> Prepare(const SoundClip& clip, bool isLooping,
+                                                const VoiceMix& mix) override {
+                return voices_->Prepare(clip, isLooping, mix);
+            }
+            void Run(std::span<SoundVoice* const> voices) override { voices_->Run(voices); }
+            void Pause(std::span<SoundVoice* const> voices) override { voices_->Pause(voices); }
+            void Update(double seconds) override { voices_->Update(seconds); }
+            // Who lost his server isn't taken back by the next one.
+            bool IsLost() const override { return !server_.isRunning || number_ < server_.opened; }
+
+        private:
+            SoundServer& server_;
+            int number_;
+            std::unique_ptr<SoundOutput> voices_ = OpenSilent();
+        };
+        return isRunning ? std::make_unique<Connection>(*this) : nullptr;
+    }
+};
+
+TEST_F(SoundTest, MusicAndLoopsGoOnOnceALostSoundServerIsThereAgain) {
+    SoundServer server;
+    sounds.SetOutput(server.TryOpen(), [&] { return server.TryOpen(); });
+    AddMusic("event:/Music", {*tone});
+    Add("event:/Fire", {*tone}).isLooping = true;
+    Add("event:/Shot", {*tone});
+    const SoundInstance music = sounds.Create("event:/Music"), fire = sounds.Create("event:/Fire");
+    music.Start();
+    fire.Start();
+    sounds.PlayOnce(SoundEventId::OfPath("event:/Shot"));
+    Run(0.1);
+
+    const LogCapture log;
+    server.isRunning = false;
+    Run(10);
+    EXPECT_EQ(sounds.PlayingCount(), 2);
+    EXPECT_EQ(log.Count(LogType::Warning), 1);
+    EXPECT_EQ(server.opened, 1);
+    server.isRunning = true;
+    Run(2.5);
+    EXPECT_EQ(server.opened, 2);
+    EXPECT_EQ(music.State(), SoundState::Playing);
+    EXPECT_EQ(fire.State(), SoundState::Playing);
+    Run(10);
+    EXPECT_EQ(server.opened, 2);
+    sounds = SoundSystem();
+}
+
 TEST(SoundEventId, ReadsPathsAndDigits) {
     const SoundEventId id = SoundEventId::OfPath("event:/Interface/Click");
     EXPECT_EQ(SoundEventId::Parse(id.ToText()), id);
@@ -195,6 +251,33 @@ TEST(WaveFile, DamagedFilesAreRefusedOrPlayedAsFarAsTheyGo) {
     std::string noChannels = whole;
     noChannels[22] = 0;
     EXPECT_THROW(read(noChannels), Error);
+    DeleteFile(path);
+}
+
+TEST(WaveFile, ALoopGoesBackToThePlaceThatTheFileNames) {
+    const FilePath path = std::filesystem::temp_directory_path() / "wyrmhearth_loop_test.wav";
+    const auto again = [&](char loopStart) {
+        std::string content(
+            "RIFF\x70\0\0\0WAVEfmt "
+            "\x10\0\0\0\x01\0\x01\0\x44\xac\0\0\x88\x58\x01\0\x02\0\x10\0smpl\x3c\0\0\0",
+            44);
+        std::string loop(60, '\0');
+        loop[28] = 1;
+        loop[44] = loopStart;
+        content += loop + std::string("data\x08\0\0\0\x01\0\x02\0\x03\0\x04\0", 16);
+        WriteFile(path, content);
+        WaveFile file(path);
+        std::vector<std::int16_t> samples(4);
+        EXPECT_EQ(file.Read(samples), 4u);
+        EXPECT_EQ(file.Read(samples), 0u);
+        file.Rewind();
+        samples.resize(file.Read(samples));
+        return samples;
+    };
+    EXPECT_EQ(again(0), (std::vector<std::int16_t>{1, 2, 3, 4}));
+    EXPECT_EQ(again(2), (std::vector<std::int16_t>{3, 4}));
+    // A place past the end would be silence for ever.
+    EXPECT_EQ(again(4), (std::vector<std::int16_t>{1, 2, 3, 4}));
     DeleteFile(path);
 }
 
@@ -225,6 +308,38 @@ protected:
 
     std::vector<float> heard;
 };
+
+TEST_F(HeardSoundTest, AMonoClipInTheMiddleIsHeardOnEachSideAsItsFileHasIt) {
+    // Music is stereo, and is passed on as it is: were effects spread more softly, it would drown them.
+    SoundEvent& event = AddMusic("event:/Tone", {*tone});
+    for (const float volume : {1.0f, 0.5f, 1.5f}) {
+        event.volume = volume;
+        const SoundInstance sound = Play("event:/Tone");
+        Run(0.3);
+        for (const int side : {0, 1})
+            EXPECT_NEAR(Level(440, side), 0.5 * static_cast<double>(volume), 0.01) << volume;
+        sound.Stop(SoundStop::AtOnce);
+        sound.Release();
+    }
+}
+
+TEST_F(HeardSoundTest, WhileAllWaitsNothingIsHeardAndMusicGoesOnWhereItWas) {
+    Add("event:/Tone", {*tone});
+    Add("event:/High", {*high});
+    const SoundInstance before = Play("event:/Tone");
+    Run(0.3);
+    sounds.SetPaused(true);
+    const SoundInstance meanwhile = Play("event:/High");
+    Run(2);
+    EXPECT_LT(Level(440) + Level(1760), 0.001);
+    sounds.SetPaused(false);
+    Run(0.1);
+    EXPECT_EQ(before.State(), SoundState::Playing);
+    Run(0.2);
+    EXPECT_EQ(before.State(), SoundState::Stopped);
+    EXPECT_GT(Level(1760), 0.2);
+    EXPECT_EQ(meanwhile.State(), SoundState::Playing);
+}
 
 TEST_F(HeardSoundTest, AParameterChoosesTheLayerWithoutARestart) {
     AddMusic("event:/Level", {*low, *tone, *high}).parameters = {

@@ -12,6 +12,8 @@ namespace {
 static_assert(std::endian::native == std::endian::little, "wave files hold little-endian samples");
 
 constexpr std::uint32_t kPlainSamples = 1;
+// Of the part that tells of loops: up to the first one's start, and up to its end.
+constexpr std::uint32_t kBytesBeforeLoop = 44, kBytesWithLoop = 60;
 
 std::uint32_t Tag(const char (&letters)[5]) {
     std::uint32_t tag = 0;
@@ -35,12 +37,15 @@ WaveFile::WaveFile(const FilePath& path) : name_(path.filename().string()), file
             // A file that was cut off plays as far as it goes.
             const std::int64_t most = static_cast<std::int64_t>(std::filesystem::file_size(path)) - start_;
             frameCount_ = std::min<std::int64_t>(length, most) / (2 * format_.channels);
+            if (loopStart_ >= frameCount_) loopStart_ = 0;
             return;
         }
         const auto next = std::int64_t{file_.tellg()} + length + length % 2;
         if (tag == Tag("fmt ")) {
             ReadFormat(length);
             hasFormat = true;
+        } else if (tag == Tag("smpl")) {
+            ReadLoop(length);
         }
         file_.seekg(next);
     }
@@ -58,6 +63,12 @@ void WaveFile::ReadFormat(std::uint32_t length) {
     format_ = {static_cast<int>(channels), static_cast<int>(rate)};
 }
 
+void WaveFile::ReadLoop(std::uint32_t length) {
+    if (length < kBytesWithLoop) return;
+    file_.seekg(kBytesBeforeLoop, std::ios::cur);
+    loopStart_ = ReadNumber(4);
+}
+
 std::size_t WaveFile::Read(std::span<std::int16_t> samples) {
     const auto channels = static_cast<std::size_t>(format_.channels);
     const auto frames =
@@ -71,8 +82,8 @@ std::size_t WaveFile::Read(std::span<std::int16_t> samples) {
 
 void WaveFile::Rewind() {
     file_.clear();
-    file_.seekg(start_);
-    position_ = 0;
+    file_.seekg(start_ + loopStart_ * 2 * format_.channels);
+    position_ = loopStart_;
 }
 
 std::uint32_t WaveFile::ReadNumber(int bytes) {

@@ -24,17 +24,19 @@ public:
     std::int64_t FrameCount() const { return frameCount_; }
     // Whole frames; returns how many samples there were, 0 at the end.
     std::size_t Read(std::span<std::int16_t> samples);
+    // To where its loop begins: the file may name a later place than its start.
     void Rewind();
 
 private:
     std::uint32_t ReadNumber(int bytes);
     void ReadFormat(std::uint32_t length);
+    void ReadLoop(std::uint32_t length);
     [[noreturn]] void Fail(const std::string& message) const;
 
     std::string name_;
     std::ifstream file_;
     SoundFormat format_;
-    std::int64_t start_ = 0, frameCount_ = 0, position_ = 0;
+    std::int64_t start_ = 0, frameCount_ = 0, position_ = 0, loopStart_ = 0;
 };
 
 }  // namespace engine

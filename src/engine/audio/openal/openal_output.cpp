@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <string_view>
 #include <unordered_map>
 
@@ -21,6 +22,8 @@ namespace {
 constexpr float kStageDistance = 12;
 // High tones are never cut off whole: some of a shot's edge must come through.
 constexpr float kLeastTreble = 0.01f;
+// The library's own limit is 1, at which an event could only make its clip softer.
+constexpr float kMostGain = 4;
 
 // The device's extension functions.
 template <class Function>
@@ -50,8 +53,12 @@ private:
 
 class OpenAlVoice final : public SoundVoice {
 public:
-    OpenAlVoice(Muffler& muffler, ALuint source, const VoiceMix& mix) : muffler_(muffler), source_(source) {
+    OpenAlVoice(Muffler& muffler, ALuint source, bool isLooping, const VoiceMix& mix)
+        : muffler_(muffler), source_(source), isLooping_(isLooping) {
         alSourcei(source_, AL_SOURCE_RELATIVE, AL_TRUE);
+        alSourcef(source_, AL_MAX_GAIN, kMostGain);
+        // Not as from two loudspeakers in a room, which the library would play to a headset.
+        if (!mix.side) alSourcei(source_, AL_DIRECT_CHANNELS_SOFT, AL_TRUE);
         Write(mix);
     }
     ~OpenAlVoice() override {
@@ -68,6 +75,8 @@ public:
     }
     bool HasEnded() const override {
         if (stream) return stream->HasEnded();
+        // A device that is lost stops all that it played.
+        if (isLooping_) return false;
         ALint state = 0;
         alGetSourcei(source_, AL_SOURCE_STATE, &state);
         return state == AL_STOPPED;
@@ -81,17 +90,14 @@ private:
     void Write(const VoiceMix& mix) {
         alSourcef(source_, AL_GAIN, std::max(mix.volume, 0.0f));
         alSourcef(source_, AL_PITCH, std::clamp(mix.pitch, 0.01f, 8.0f));
-        // A sound in the middle stays as it was recorded.
-        if (mix.side == 0)
-            alSource3f(source_, AL_POSITION, 0, 0, 0);
-        else
-            alSource3f(source_, AL_POSITION, mix.side, 0, -kStageDistance);
+        if (mix.side) alSource3f(source_, AL_POSITION, *mix.side, 0, -kStageDistance);
         if (mix.treble != mix_.treble) muffler_.Apply(source_, mix.treble);
         mix_ = mix;
     }
 
     Muffler& muffler_;
     ALuint source_;
+    bool isLooping_;
     VoiceMix mix_;
 };
 
@@ -119,12 +125,13 @@ public:
         ALuint source = 0;
         alGenSources(1, &source);
         if (alGetError() != AL_NO_ERROR) return nullptr;
-        auto voice = std::make_unique<OpenAlVoice>(muffler_, source, mix);
+        auto voice = std::make_unique<OpenAlVoice>(muffler_, source, isLooping, mix);
+        const Hearing how = mix.side ? Hearing::FromItsPlace : Hearing::AsRecorded;
         if (clip.IsStreamed()) {
-            voice->stream = std::make_shared<SoundStream>(source, clip.OpenFile(), isLooping);
+            voice->stream = std::make_shared<SoundStream>(source, clip.OpenFile(), isLooping, how);
             feeder_->Add(voice->stream);
         } else {
-            alSourcei(source, AL_BUFFER, static_cast<ALint>(BufferOf(clip)));
+            alSourcei(source, AL_BUFFER, static_cast<ALint>(BufferOf(clip, how)));
             alSourcei(source, AL_LOOPING, isLooping ? AL_TRUE : AL_FALSE);
         }
         return voice;
@@ -148,6 +155,11 @@ public:
         heard_->resize(heard_->size() + 2 * frames);
         render_(device_, heard_->data() + heard_->size() - 2 * frames, static_cast<ALCsizei>(frames));
     }
+    bool IsLost() const override {
+        ALCint isConnected = ALC_TRUE;
+        alcGetIntegerv(device_, ALC_CONNECTED, 1, &isConnected);
+        return isConnected == ALC_FALSE;
+    }
 
 private:
     static std::pmr::vector<ALuint> SetStreams(std::span<SoundVoice* const> voices, bool isRunning) {
@@ -160,14 +172,11 @@ private:
         return sources;
     }
 
-    ALuint BufferOf(const SoundClip& clip) {
-        ALuint& buffer = buffers_[clip.InstanceId()];
+    ALuint BufferOf(const SoundClip& clip, Hearing how) {
+        ALuint& buffer = buffers_[how == Hearing::AsRecorded][clip.InstanceId()];
         if (buffer == 0) {
-            const auto& samples = clip.Samples();
             alGenBuffers(1, &buffer);
-            alBufferData(buffer, clip.Format().channels == 2 ? AL_FORMAT_STEREO16 : AL_FORMAT_MONO16,
-                         samples.data(), static_cast<ALsizei>(samples.size() * sizeof(std::int16_t)),
-                         clip.Format().rate);
+            FillBuffer(buffer, clip.Format(), clip.Samples(), how);
         }
         return buffer;
     }
@@ -178,8 +187,8 @@ private:
     LPALCRENDERSAMPLESSOFT render_ = nullptr;
     double unrendered_ = 0;
     Muffler muffler_;
-    // By the clip's id. They end with the device.
-    std::unordered_map<std::int32_t, ALuint> buffers_;
+    // By the clip's id, once for each way to be heard. They end with the device.
+    std::array<std::unordered_map<std::int32_t, ALuint>, 2> buffers_;
     std::unique_ptr<StreamFeeder> feeder_;
 };
 

@@ -4,8 +4,21 @@
 
 namespace engine {
 
-SoundStream::SoundStream(ALuint source, std::unique_ptr<WaveFile> file, bool isLooping)
-    : source_(source), file_(std::move(file)), isLooping_(isLooping) {
+void FillBuffer(ALuint buffer, const SoundFormat& format, std::span<const std::int16_t> samples,
+                Hearing how) {
+    const bool isDoubled = format.channels == 1 && how == Hearing::AsRecorded;
+    std::vector<std::int16_t> both;
+    if (isDoubled) {
+        both.reserve(2 * samples.size());
+        for (const std::int16_t sample : samples) both.insert(both.end(), 2, sample);
+        samples = both;
+    }
+    alBufferData(buffer, format.channels == 2 || isDoubled ? AL_FORMAT_STEREO16 : AL_FORMAT_MONO16,
+                 samples.data(), static_cast<ALsizei>(samples.size_bytes()), format.rate);
+}
+
+SoundStream::SoundStream(ALuint source, std::unique_ptr<WaveFile> file, bool isLooping, Hearing how)
+    : source_(source), file_(std::move(file)), isLooping_(isLooping), how_(how) {
     const SoundFormat& format = file_->Format();
     piece_.resize(static_cast<std::size_t>(format.rate * kPieceSeconds) *
                   static_cast<std::size_t>(format.channels));
@@ -77,9 +90,7 @@ bool SoundStream::Fill(ALuint buffer) {
         }
     }
     if (filled == 0) return false;
-    const SoundFormat& format = file_->Format();
-    alBufferData(buffer, format.channels == 2 ? AL_FORMAT_STEREO16 : AL_FORMAT_MONO16, piece_.data(),
-                 static_cast<ALsizei>(filled * sizeof(std::int16_t)), format.rate);
+    FillBuffer(buffer, file_->Format(), std::span(piece_).first(filled), how_);
     return true;
 }
 

@@ -8,15 +8,21 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <thread>
 #include <vector>
 
 namespace engine {
 
+// How a source is heard: with a place, or on both sides as it was recorded. The library spreads a single
+// channel over both sides more softly than two, so what has no place is always given two.
+enum class Hearing { AsRecorded, FromItsPlace };
+void FillBuffer(ALuint buffer, const SoundFormat& format, std::span<const std::int16_t> samples, Hearing how);
+
 // Music on its way from the disk to a source, some pieces ahead.
 class SoundStream {
 public:
-    SoundStream(ALuint source, std::unique_ptr<WaveFile> file, bool isLooping);
+    SoundStream(ALuint source, std::unique_ptr<WaveFile> file, bool isLooping, Hearing how);
     ~SoundStream();
 
     void SetRunning(bool isRunning);
@@ -35,6 +41,7 @@ private:
     const ALuint source_;
     const std::unique_ptr<WaveFile> file_;
     const bool isLooping_;
+    const Hearing how_;
     std::array<ALuint, kPieceCount> buffers_{};
     std::vector<std::int16_t> piece_;
     bool isFileOver_ = false;
