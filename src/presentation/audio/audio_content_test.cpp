@@ -55,8 +55,12 @@ TEST(AudioContent, ClipsBeginAndEndWithoutAClick) {
         const std::vector<std::int16_t>& samples = clip->Samples();
         const auto channels = static_cast<std::size_t>(clip->Format().channels);
         ASSERT_GT(samples.size(), 1000u) << clip->AssetName();
-        // What loops, which is music and the fire, goes on at its beginning instead.
-        const int step = std::abs(samples[samples.size() - channels] - samples[0]);
+        // What loops, which is music and the fire, goes on there instead.
+        const std::unique_ptr<WaveFile> file = clip->OpenFile();
+        std::vector<std::int16_t> next(channels);
+        file->Rewind();
+        ASSERT_EQ(file->Read(next), channels);
+        const int step = std::abs(samples[samples.size() - channels] - next[0]);
         EXPECT_LT(step, 1500) << clip->AssetName();
         EXPECT_TRUE(all.insert(samples).second) << clip->AssetName() << " sounds like another one";
     }

@@ -77,15 +77,16 @@ TEST_F(AudioManagerTest, MusicRemembersItsParametersUntilItBeginsAnewOrEnds) {
 }
 
 TEST_F(AudioManagerTest, AMelodyThatEndedByItselfIsNoLongerTheCurrentMusic) {
-    manager.PlayBGM(AudioKey::_BGM_Win, true);
-    Run(1);
-    EXPECT_TRUE(manager.IsCurrentBGM(AudioKey::_BGM_Win));
+    constexpr AudioKey kHorn = AudioKey::_SFX_Interact_StartBattle;
+    manager.PlayBGM(kHorn, true);
+    Run(0.5);
+    EXPECT_TRUE(manager.IsCurrentBGM(kHorn));
     manager.PauseBGM();
     Run(30);
     EXPECT_TRUE(manager.IsBGMPlaying());
     manager.ResumeBGM();
-    Run(15);
-    EXPECT_FALSE(manager.IsCurrentBGM(AudioKey::_BGM_Win));
+    Run(3);
+    EXPECT_FALSE(manager.IsCurrentBGM(kHorn));
     manager.ReleaseAll();
     EXPECT_EQ(PlayingCount(), 0);
 }

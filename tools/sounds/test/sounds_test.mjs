@@ -7,6 +7,7 @@ import { renderSound } from '../lib/sound.mjs';
 
 const folder = new URL('../../../content/Sounds/', import.meta.url);
 const recipes = Object.assign({}, ...readdirSync(folder).map((file) => JSON.parse(readFileSync(new URL(file, folder), 'utf8'))));
+const pieces = Object.fromEntries(Object.entries(recipes).filter(([, { sections }]) => sections).map(([name, recipe]) => [name, renderMusic(recipe)]));
 
 test('the measure follows the curve A', () => {
   const rate = 44100;
@@ -36,15 +37,35 @@ test('the effects of the game lie within five decibels, but for those of the bac
 });
 
 test('the five pieces are long, go somewhere else, and grow louder with the danger', () => {
-  const pieces = Object.fromEntries(['MainMenu', 'Camp', 'LevelShop', 'LevelBattle', 'LevelBoss'].map((name) => {
-    const piece = renderMusic(recipes[name]);
+  const five = Object.fromEntries(['MainMenu', 'Camp', 'LevelShop', 'LevelBattle', 'LevelBoss'].map((name) => {
+    const piece = pieces[name];
     const [first, second] = Object.values(recipes[name].sections);
     assert.ok(piece.channels[0].length / piece.rate >= 120, name);
     assert.ok(second.chords && second.chords !== first.chords, name);
     return [name, { frames: piece.channels[0].length, decibels: decibelsOf(piece) }];
   }));
-  const { LevelShop: shop, LevelBattle: battle, LevelBoss: boss } = pieces;
+  const { LevelShop: shop, LevelBattle: battle, LevelBoss: boss } = five;
   assert.ok(shop.decibels < battle.decibels && battle.decibels < boss.decibels);
   // They run side by side.
   assert.deepEqual([battle.frames, boss.frames], [shop.frames, shop.frames]);
+});
+
+test('no piece has a hole, also where it repeats', () => {
+  const kSlice = 0.2;
+  for (const [name, { rate, channels, loopStart }] of Object.entries(pieces)) {
+    const slice = Math.round(kSlice * rate);
+    const { length } = channels[0];
+    const heard = channels.map((side) => {
+      const longer = new Float32Array(length + slice);
+      longer.set(side);
+      longer.set(side.subarray(loopStart, loopStart + slice), length);
+      return longer;
+    });
+    const powerOf = (from, to) => heard.reduce((sum, side) => sum + side.subarray(from, to).reduce((all, value) => all + value * value, 0), 0) / (to - from);
+    const mean = powerOf(0, length);
+    for (let at = 0; at <= length; at += slice >> 2) {
+      const decibels = 10 * Math.log10(powerOf(at, at + slice) / mean);
+      assert.ok(decibels > -15, `${name} falls by ${-decibels.toFixed(1)} decibels at ${(at / rate).toFixed(1)} seconds`);
+    }
+  }
 });
