@@ -10,6 +10,7 @@
 #include "economy/shop_item.h"
 #include "economy/storage_box_controller.h"
 #include "economy/unit_moves.h"
+#include "engine/audio/sound_system.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
@@ -237,6 +238,7 @@ void ShopSlot::CompleteShakes() {
 }
 
 void ShopSlot::PlayShakeEffect() {
+    SoundSystem::Shared().PlayOnce(SoundEventId::OfPath("event:/Interface/Refused"));
     const auto shake = [](engine::Transform& shaken) {
         ShakePosition(shaken, {8, 8, 0}, 0.3, 20).SetEase(Ease::OutQuad);
     };

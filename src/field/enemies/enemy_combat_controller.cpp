@@ -15,6 +15,7 @@
 #include "field/entities/unit_persistence_binding.h"
 #include "meta/achievement_events.h"
 #include "presentation/audio/audio_manager.h"
+#include "presentation/audio/death_sound.h"
 #include "presentation/effects/particle_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/difficulty_manager.h"
@@ -176,7 +177,9 @@ void EnemyCombatController::Dead(std::string sourceId, SceneObject* sourceObject
     }
     steps.Run([&] { EnemyHandbookProgress::RecordKill(enemy.Data()); });
     enemy.SetDeathSource(sourceId, sourceObject, sourceSeedRuntimeId);
-    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Enemy_Enemy_OnKill);
+    const auto* ownSound = TryGet<Audio::DeathSound>();
+    Audio::AudioManager::Instance().PlayOneShotSFX(ownSound ? ownSound->key
+                                                            : AudioKey::_SFX_Enemy_Enemy_OnKill);
     if (enemy.Data() && enemy.Data()->IsBoss) steps.Run([&] { AchievementEvents::TriggerBossDead(&enemy); });
     steps.Run([&] { enemy.TriggerOnUnitDead(); });
     if (isSelfInflicted) sourceId.clear();

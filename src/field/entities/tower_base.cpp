@@ -12,6 +12,7 @@
 #include "combat/statuses/host_damage_commit.h"
 #include "core/events/events_manager.h"
 #include "engine/animation/feedback_player.h"
+#include "engine/audio/sound_system.h"
 #include "engine/base/holds.h"
 #include "engine/base/numbers.h"
 #include "engine/base/text.h"
@@ -78,6 +79,12 @@ bool HasWonRun() {
 void ShowHurtText(TowerBase& tower, std::int32_t damage) {
     if (auto* texts = FloatingTextManager::TryGetExisting())
         texts->ShowTowerHurtText(&tower, static_cast<float>(damage));
+}
+
+// The dragon is heard, for its keeper may be looking elsewhere.
+void CryOut() {
+    static const SoundEventId cry = SoundEventId::OfPath("event:/Fight/DragonHurt");
+    SoundSystem::Shared().PlayOnce(cry);
 }
 
 }  // namespace
@@ -278,6 +285,7 @@ void TowerBase::TakeHealthDamage(DamageInfo& hit, const HostStay& stay) {
     if (!LowerHealth(hit, stay)) return;
     ShowHurtText(*this, hit.damage);
     PlayHitEffect();
+    if (IsBasement()) CryOut();
     OnDamaged.Raise();
     // A listener may have killed or stored the tower already.
     const bool dies = !IsDead() && stay.Lasts() && Hp() <= 0 && !BeforeDead();

@@ -2,6 +2,8 @@
 #include "engine/base/scope_exit.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/audio/clips/clip_audio_manager.h"
 #include "presentation/music/level_audio.h"
@@ -35,7 +37,7 @@ protected:
                    ? type
                    : -1;
     }
-    // From now on the real mixer writes into memory. What was playing is cut off.
+    // From now on the real mixer writes into memory. Of what was playing only music and loops go on.
     void Record() { SoundSystem::Shared().SetOutput(OpenSoundRecorder(heard_)); }
     Level Listen(double seconds) {
         heard_.clear();
@@ -77,6 +79,67 @@ TEST_F(Hearing, EachSceneAndPhaseHasItsMusic) {
     EXPECT_EQ(LevelType(), 2);
     LevelManager::Instance()->Defeat();
     EXPECT_TRUE(RunUntil([] { return Sounds().IsCurrentBGM(AudioKey::_BGM_Lose); }));
+    // For as long as the player reads what came of the run.
+    Record();
+    Run(90);
+    for (int i = 0; i < 10; ++i) EXPECT_GT(Listen(1).mean, 0.005f);
+}
+
+TEST_F(Hearing, TheDragonCriesWhileItIsBittenButNotAtEachBite) {
+    StartAtFirstShop(*this);
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    Sounds().SetBGMVolume(0);
+    Record();
+    Run(3);
+    EXPECT_LT(Listen(1).peak, 0.001f);
+    auto& dragon = DragonUnit().Get<TowerBase>();
+    dragon.SetMaxHp(100'000);
+    dragon.SetHp(100'000);
+    int bites = 0;
+    const Subscription counter = dragon.OnDamaged.Subscribe([&] { ++bites; });
+    for (int i = 0; i < 12; ++i)
+        PutEnemy(*this, "Wolf", {i % 2 == 0 ? 1.5f : -1.5f, 0.3f * static_cast<float>(i) - 1.8f});
+    ASSERT_TRUE(RunUntil([&] { return bites > 0; }));
+
+    int cries = 0;
+    bool isQuiet = true;
+    bites = 0;
+    for (int slice = 0; slice < 200; ++slice) {
+        const float peak = Listen(0.05).peak;
+        if (isQuiet && peak > 0.1f) ++cries;
+        isQuiet = peak < 0.05f;
+    }
+    EXPECT_GT(bites, 40);
+    EXPECT_GE(cries, 10);
+    EXPECT_LE(cries, 20);
+}
+
+TEST_F(Hearing, AGhostDiesWithAWailAndOthersWithAPop) {
+    StartAtFirstShop(*this);
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    Sounds().SetBGMVolume(0);
+    Record();
+    Run(3);
+    for (const bool isGhost : {true, false}) {
+        HitEnemy(PutEnemy(*this, isGhost ? "GhostEnemy" : "Common", {6, 3}), 100'000);
+        EXPECT_GT(Listen(0.25).peak, 0.03f);
+        EXPECT_EQ(Listen(0.2).peak > 0.03f, isGhost);
+        Run(2);
+    }
+}
+
+TEST_F(Hearing, BirdsSingAroundTheCamp) {
+    StartAtTitle(*this);
+    ChangeScene(*this, TransitionManager::Instance()->campIndex);
+    Run(3);
+    const auto playing = [] { return SoundSystem::Shared().PlayingCount(); };
+    const int always = playing();
+    for (int song = 0; song < 3; ++song) {
+        EXPECT_TRUE(RunUntil([&] { return playing() > always; }, 31));
+        EXPECT_TRUE(RunUntil([&] { return playing() == always; }, 3));
+    }
 }
 
 TEST_F(Hearing, ARoundIsHeardAndAHundredDeathsAtOnceDontClip) {
@@ -123,6 +186,7 @@ TEST_F(Hearing, AButtonOfTheLootClicks) {
 TEST_F(Hearing, TheOlderPlayerIsHeardAndObeysTheVolumes) {
     StartAtFirstShop(*this);
     Run(8);
+    Sounds().SetBGMVolume(0);
     Record();
     game::AudioManager::PlayOneShot("OnSkillCast");
     EXPECT_GT(Listen(2).peak, 0.02f);
