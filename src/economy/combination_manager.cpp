@@ -4,6 +4,8 @@
 #include "core/events/events_manager.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/combinable_unit.h"
+#include "economy/item_record.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_item.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
@@ -92,6 +94,21 @@ void UndoDrop(CombinableUnit& dropped, std::span<CombinableUnit* const> covered)
     unit_moves::LogIfFailed(batch);
 }
 
+// A result sells for the sum of its parts. What a guide has given sells for nothing, and adds nothing.
+void TakeGiftsFromReward(ISalable& result, const Component& main, const Component& sub) {
+    float gifts = 0;
+    for (const Component* part : {&main, &sub}) {
+        const ISalable* salable = part->TryGet<ISalable>();
+        const auto* combinable = part->TryGet<CombinableUnit>();
+        const auto* stored = part->TryGet<StorageBoxItem>();
+        if (!salable || !combinable || salable->Reward() > 0 || (stored && stored->WasWarpPortalDestroyed()))
+            continue;
+        if (const auto record = ItemRecord::TryFind(combinable->ID()))
+            gifts += static_cast<float>(record->sellCost);
+    }
+    if (gifts > 0) result.SetReward(std::max(0.0f, result.Reward() - gifts));
+}
+
 // The result of a field combination before its commit, and the ingredient that a skill has saved, if any.
 struct PreparedResult {
     EntityWithData* entity = nullptr;
@@ -105,14 +122,16 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
     try {
         spawned = SpawnManager::Instance()->SpawnEntity(resultId, [&](EntityWithData* entity) {
             spawned = entity;
-            CombinationManager::ApplyCombinationLineage(
-                *CombinationManager::GetCombinationPersistence(entity), lineage);
+            UnitPersistenceBinding& binding = *CombinationManager::GetCombinationPersistence(entity);
+            CombinationManager::ApplyCombinationLineage(binding, lineage);
+            ShopGoods::MarkResult(binding, main, sub);
         });
         if (!spawned) ThrowInvalidOperation("合成结果 " + resultId + " 生成失败。");
         GridUnit* unit = spawned->TryGet<GridUnit>();
         if (!unit) ThrowInvalidOperation("合成结果 " + resultId + " 缺少格子宿主。");
         GridUnitManager::Instance()->AlignUnitToGridTile(unit, &main.Transform());
 
+        if (auto* salable = spawned->TryGet<ISalable>()) TakeGiftsFromReward(*salable, main, sub);
         auto* meta = MetaProgressRuntime::TryGetExisting();
         if (meta) meta->ApplyCombinationResult(unit);
         CombinableUnit* preserved = WeaponSkill_3DPrinter::TryStoreRandomIngredient(&main, &sub);
@@ -317,11 +336,13 @@ StorageBoxItem* CombinationManager::PrepareStorageCombinationResult(GridUnit& ma
     const auto binding = StorageBoxController::CreatePersistenceBinding(recipe.targetID);
     if (!binding) return nullptr;
     ApplyCombinationLineage(*binding, lineage);
+    ShopGoods::MarkResult(*binding, main, sub);
 
     const Random randomBefore = Random::Shared();
     StorageBoxItem* item = nullptr;
     try {
         item = StorageBoxController::Instance()->Store(recipe.targetID, binding.get());
+        if (item) TakeGiftsFromReward(*item, main, sub);
         if (auto* meta = MetaProgressRuntime::TryGetExisting(); meta && item)
             meta->ApplyCombinationResult(item);
         return item;

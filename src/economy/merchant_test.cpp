@@ -8,12 +8,16 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
+#include "engine/base/test_mode.h"
 #include "field/entities/field_item.h"
+#include "field/entities/tower_base.h"
 #include "field/entities/unit.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "meta/achievement_events.h"
 #include "meta/meta_progress_runtime.h"
+#include "player/weapon_skill_3d_printer.h"
+#include "run/loop/level_manager.h"
 #include "save/save_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -26,34 +30,44 @@
 namespace game {
 namespace {
 
-// What lowers prices: levels of skills and of upgrades.
-struct Discounts {
-    std::int32_t coupon = 0, codex = 0, masterwork = 0, advancedForge = 0;
+// Levels of the skills and upgrades that lower prices or give something for a trade.
+struct Favours {
+    std::int32_t coupon = 0, codex = 0, voucher = 0, alms = 0;
+    std::int32_t masterwork = 0, advancedForge = 0, spellPrinter = 0;
 };
 
-// Lives on trade alone, in a single shop. It takes whatever sells for its price or has a partner, combines
-// all that it can, and sells the dearest when the tray is full.
+// Lives on trade alone, in a single shop. He takes whatever sells for its price or has a partner, combines
+// all that he can, and sells the dearest when his stock is full.
 class Merchant : public PlayFixture {
 protected:
-    static constexpr std::int32_t kFirstPurse = 30;
+    static constexpr std::int32_t kFirstPurse = 99;
+    static constexpr std::size_t kRoom = 40;
 
-    void OpenShop(std::uint32_t seed, const Discounts& discounts) {
+    void OpenShop(std::uint32_t seed, const Favours& favours, std::int32_t round = 1) {
         StartOnOpenBoard(*this, {.seed = seed});
         WaitForShop(*this);
+        LevelManager::Instance()->SetRound(round - 1);
         SaveManager::ActiveProgressInputs()->SetMetaProgressLevels(
-            {{"MasterworkCraft", discounts.masterwork}, {"AdvancedForge", discounts.advancedForge}});
+            {{"MasterworkCraft", favours.masterwork}, {"AdvancedForge", favours.advancedForge}});
         MetaProgressRuntime::Instance()->ReloadUnlockedIds();
-        if (discounts.coupon > 0) GrantSkill(*this, "S_Coupon", discounts.coupon);
-        if (discounts.codex > 0) GrantSkill(*this, "S_GreedCodex", discounts.codex);
+        if (favours.spellPrinter > 0)
+            WeaponSkill_3DPrinter::SetGlobalPreserveChance(0.05f +
+                                                           0.1f * static_cast<float>(favours.spellPrinter));
+        const std::pair<const char*, std::int32_t> skills[] = {{"S_Coupon", favours.coupon},
+                                                               {"S_GreedCodex", favours.codex},
+                                                               {"S_GiftVoucher", favours.voucher},
+                                                               {"S_AlmsBox", favours.alms}};
+        for (const auto& [id, levels] : skills)
+            if (levels > 0) GrantSkill(*this, id, levels);
     }
 
     // The purse is counted here: the game's own holds 99 coins at most.
-    std::int32_t PurseAfterTrading(int rerolls) {
+    std::int32_t PurseAfterTrading(int rerolls, bool buysAll = false) {
         purse_ = kFirstPurse;
         for (int i = 0; i < rerolls; ++i) {
-            BuyWhatPays();
+            BuyWhatPays(buysAll);
             CombineAll();
-            while (Tray().size() > 8) Sell(Dearest());
+            while (Tray().size() > (buysAll ? 0 : kRoom)) Sell(Dearest());
             const std::int32_t reroll = Shop().GetRefreshCost();
             while (purse_ < reroll && !Tray().empty()) Sell(Tray().back());
             if (purse_ < reroll) break;
@@ -74,11 +88,12 @@ private:
         return *std::ranges::max_element(items, {}, [](const auto* item) { return item->Reward(); });
     }
 
-    void BuyWhatPays() {
+    void BuyWhatPays(bool buysAll) {
         for (const Ref<ShopSlot>& slot : Shop().Slots()) {
             const ShopItem* offer = slot->ShopItem();
             if (!offer || offer->Cost() > purse_) continue;
-            if (offer->Cost() > ItemRecord::TryFind(offer->ID())->sellCost && !HasPartner(*slot)) continue;
+            if (!buysAll && offer->Cost() > ItemRecord::TryFind(offer->ID())->sellCost && !HasPartner(*slot))
+                continue;
             CoinManager::Instance()->SetCoin(99);
             const std::int32_t price = offer->Cost();
             if (StorageBoxController::Instance()->Store(offer->GridUnit())) purse_ -= price;
@@ -115,17 +130,37 @@ private:
     std::int32_t purse_ = 0;
 };
 
-TEST_F(Merchant, NeverEndsWithMoreCoinsThanHeBeganWith) {
-    constexpr Discounts kAll[]{{},
-                               {.codex = 2},
-                               {.coupon = 3, .codex = 2, .masterwork = 2},
-                               {.coupon = 3, .codex = 2, .masterwork = 2, .advancedForge = 2}};
-    for (const Discounts& discounts : kAll) {
-        OpenShop(1, discounts);
-        EXPECT_LE(PurseAfterTrading(60), kFirstPurse)
-            << "coupon " << discounts.coupon << ", codex " << discounts.codex << ", masterwork "
-            << discounts.masterwork;
-    }
+TEST_F(Merchant, NeverEndsWithAsManyCoinsAsHeBeganWith) {
+    constexpr Favours kFavours[]{
+        {},
+        {.coupon = 3, .codex = 2, .masterwork = 2},
+        {.codex = 2, .voucher = 3, .masterwork = 2, .advancedForge = 2},
+        {.coupon = 3, .codex = 2, .voucher = 3, .masterwork = 2, .advancedForge = 2, .spellPrinter = 3}};
+    for (const Favours& favours : kFavours)
+        for (const std::int32_t round : {1, 4, 7}) {
+            OpenShop(1, favours, round);
+            for (const char* token : {"S_WealthToken", "S_ManaToken", "S_BulletToken"})
+                GrantSkill(*this, token);
+            const std::int32_t purse = PurseAfterTrading(LongTests() ? 100 : 30);
+            EXPECT_LT(purse, kFirstPurse)
+                << "round " << round << ", coupon " << favours.coupon << ", codex " << favours.codex
+                << ", voucher " << favours.voucher << ", printer " << favours.spellPrinter;
+        }
+}
+
+TEST_F(Merchant, EarnsNoAttackByAlmsForWhatHeHasJustBought) {
+    OpenShop(1, {.codex = 2, .alms = 3});
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {1, 1});
+    Step(2);
+    const float before = pistol.ReadPropertyValue(EUnitProperty::Atk);
+    PurseAfterTrading(10, true);
+    EXPECT_EQ(pistol.ReadPropertyValue(EUnitProperty::Atk), before);
+
+    // What has been his since the last round counts.
+    DropIntoTray(*this, "T_Pistol");
+    Shop().Sell(Tray().front()->GridUnit());
+    Step(2);
+    EXPECT_GT(pistol.ReadPropertyValue(EUnitProperty::Atk), before);
 }
 
 TEST_F(Merchant, PaysOnePriceForAnItemWhicheverWayItsOfferCame) {
@@ -149,7 +184,11 @@ TEST_F(Merchant, PaysOnePriceForAnItemWhicheverWayItsOfferCame) {
 
 TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {
     OpenShop(1, {});
-    GrantSkill(*this, "S_PaintStripper", 3);
+    std::vector<std::string> recycled;
+    DragonUnit().Get<TowerBase>().Coatings()->BindRecycleHandler([&](GridUnit*, const std::string& coating) {
+        recycled.push_back(coating);
+        return true;
+    });
     std::vector<std::pair<std::int32_t, std::int32_t>> healths;
     const Subscription sales = AchievementEvents::OnItemSold.Subscribe(
         [&](GridUnit*, std::int32_t health, std::int32_t maximum) { healths.emplace_back(health, maximum); });
@@ -166,7 +205,7 @@ TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {
     ASSERT_EQ(healths.size(), 2u);
     EXPECT_EQ(healths[0], healths[1]);
     EXPECT_EQ(healths[0].first, 2);
-    EXPECT_EQ(std::ranges::count(Tray(), "P_GlassCoating", &StorageBoxItem::ID), 2);
+    EXPECT_EQ(recycled, (std::vector<std::string>{"P_GlassCoating", "P_GlassCoating"}));
 }
 
 TEST_F(Merchant, PaysForARepairInTheTrayToo) {

@@ -138,7 +138,9 @@ void ShopController::RefreshAllShopItems() {
 
 bool ShopController::RefreshAllShopItemsManually() {
     if (IsDraggingAnyGridUnit()) return false;
+    refusedOffers_ = GetCurrentShopItemIdsExcept(nullptr);
     RefreshAllShopItems();
+    refusedOffers_.clear();
     AchievementEvents::TriggerShopRefreshed();
     if (auto* meta = MetaProgressRuntime::TryGetExisting()) meta->OnManualShopRefresh();
     unit_moves::PlaySound(AudioKey::_SFX_Interact_Coin_Cost);
@@ -154,6 +156,7 @@ void ShopController::SpawnAllShopUnits() {
     } else {
         EnsureTowerAndFill(0);
         ResolveShopDuplicates();
+        BringSomethingElse();
     }
     SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnShopRefreshed);
     if (ForceAllDiscounts)
@@ -220,6 +223,21 @@ void ShopController::ResolveShopDuplicates() {
     for (ShopSlot* slot : duplicates) ReplaceOffer(*slot);
 }
 
+// Of few items the same may be dealt again, but not to one who has just paid for others.
+void ShopController::BringSomethingElse() {
+    const auto isRefused = [this](const std::string& id) { return refusedOffers_.Contains(id); };
+    const auto offered = GetCurrentShopItemIdsExcept(nullptr), sellable = shopItemPool_->GetAllSellableIDs();
+    if (!std::ranges::all_of(offered, isRefused) || std::ranges::all_of(sellable, isRefused)) return;
+    std::vector<ShopSlot*> charms, towers;
+    for (const auto& slot : slots_)
+        if (!slot->Locked() && slot->ShopItem()) (OffersTower(*slot) ? towers : charms).push_back(slot.Get());
+    // One tower always stays on offer.
+    if (charms.empty() && towers.size() < 2) return;
+    ShopSlot& slot = *Random::Shared().Pick(charms.empty() ? towers : charms);
+    slot.RemoveGridUnit();
+    Offer(slot, shopItemPool_->SpawnRandomShopItemExcluding(refusedOffers_));
+}
+
 void ShopController::ReplaceOffer(ShopSlot& slot) {
     const auto others = GetCurrentShopItemIdsExcept(&slot);
     slot.RemoveGridUnit();
@@ -256,12 +274,13 @@ void ShopController::RestoreLockedOffers(std::span<const LockedOfferSaveData> of
     }
 }
 
-void ShopController::ApplyDiscount(ShopSlot& slot) const {
+bool ShopController::ApplyDiscount(ShopSlot& slot) const {
     ShopItem* item = slot.ShopItem();
-    if (!item) return;
+    if (!item) return false;
     const std::int32_t price = item->Cost();
     item->SetCost(FloorToInt(discountRate * static_cast<float>(price)));
-    slot.SetDiscount(price, item->Cost());
+    if (item->Cost() < price) slot.SetDiscount(price, item->Cost());
+    return slot.HasDiscount();
 }
 
 void ShopController::ApplyRandomDiscounts() {
@@ -271,9 +290,8 @@ void ShopController::ApplyRandomDiscounts() {
     std::int32_t left = meta ? meta->ResolveShopDiscountLimit(kDiscountLimit) : kDiscountLimit;
     for (const auto& slot : shuffled) {
         if (left <= 0) break;
-        if (Random::Shared().Unit() > discountProbability || !slot->ShopItem() || slot->Locked()) continue;
-        ApplyDiscount(*slot);
-        --left;
+        if (Random::Shared().Unit() > discountProbability || slot->Locked()) continue;
+        if (ApplyDiscount(*slot)) --left;
     }
 }
 

@@ -100,15 +100,19 @@ private:
     void PlacePoolCommand(const ShopPoolCommand& command);
     void EnsureTowerAndFill(std::size_t firstSlot);
     void ResolveShopDuplicates();
+    void BringSomethingElse();
     void ReplaceOffer(ShopSlot& slot);
     void ApplyRandomDiscounts();
     void ApplyForcedDiscounts();
-    void ApplyDiscount(ShopSlot& slot) const;
+    // False when the offer can't get cheaper, and so carries no mark.
+    bool ApplyDiscount(ShopSlot& slot) const;
     void FinishSale();
     Routine RefreshNextFrame();
     Routine RestockNextFrame(Ref<ShopSlot> slot);
 
     std::vector<Ref<ShopSlot>> slots_;
+    // What lay on the counter when the player paid for a reroll; empty at all other times.
+    OrderedSet<std::string> refusedOffers_;
     Ref<ShopRefreshBtn> refreshBtn_;
     Ref<ShopSellSlot> sellSlot_;
     Ref<ShopItemPool> shopItemPool_;

@@ -6,6 +6,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/item_record.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
@@ -151,6 +152,7 @@ GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
     if (!IsAffordable() || (weaponSlot && !weaponSlot->CanEquip(ID()))) return nullptr;
     auto transition = StorageBoxController::Instance()->BeginUnitTransition();
     const ShopPurchase purchase = DescribePurchase();
+    ShopGoods::MarkAsBought(*Item().Persistence());
 
     Ref<EntityWithData> prepared;
     const auto takeOverIdentity = [&](EntityWithData* entity) {
@@ -190,6 +192,7 @@ GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
 StorageBoxItem* ShopGridUnit::PurchaseToStorage(StorageBoxController* storage) {
     if (!IsAffordable()) return nullptr;
     const auto transition = storage->BeginUnitTransition();
+    ShopGoods::MarkAsBought(*Item().Persistence());
     StorageBoxItem* stored = storage->Store(ID(), Item().Persistence(), GetRotationTimes(), false);
     if (!stored) return nullptr;
 

@@ -24,7 +24,7 @@ public:
     const std::string& ID() const { return id_; }
     // What a purchase takes, after any discount.
     std::int32_t Cost() const { return cost_; }
-    // Never less than the item sells for, however many discounts come together.
+    // Always more than the item sells for, however many discounts come together.
     void SetCost(std::int32_t cost);
     ShopSlot* Slot() const { return shopSlot_.Get(); }
     void SetShopSlot(ShopSlot* slot);

@@ -76,7 +76,7 @@ void ShopItem::InitAsGene(const GeneDataSO* record) {
 
 void ShopItem::SetCost(std::int32_t cost) {
     const auto record = ItemRecord::TryFind(id_);
-    cost_ = std::max(cost, record ? record->sellCost : 0);
+    cost_ = std::max(cost, record ? record->sellCost + 1 : 0);
 }
 
 void ShopItem::SetShopSlot(ShopSlot* slot) {

@@ -185,16 +185,16 @@ TEST_F(Shop, TheDoubleOfALockedOfferMayBeOfferedButOnlyOnce) {
 TEST_F(Shop, ALockedOfferIsStillThereWhenTheRunIsContinued) {
     Open();
     GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
-    StockShop(*this, {"T_Pistol", "P_Scope"});
-    ShopSlotAt(1).ShopItem()->SetCost(1);
+    StockShop(*this, {"T_Pistol", "P_LuckyClip"});
+    ShopSlotAt(1).ShopItem()->SetCost(3);
     Click(*ShopSlotAt(1).costButton);
     for (const char* time : {"once", "twice"}) {
         SCOPED_TRACE(time);
         SaveAndContinueInShop(*this);
         const ShopSlot& kept = ShopSlotAt(1);
         ASSERT_TRUE(kept.ShopItem());
-        EXPECT_EQ(kept.ShopItem()->ID(), "P_Scope");
-        EXPECT_EQ(kept.Cost(), 1);
+        EXPECT_EQ(kept.ShopItem()->ID(), "P_LuckyClip");
+        EXPECT_EQ(kept.Cost(), 3);
         EXPECT_TRUE(kept.Locked());
         EXPECT_LT(
             Distance(kept.ShopItem()->Transform().Position().XY(), kept.body->Transform().Position().XY()),
@@ -204,7 +204,7 @@ TEST_F(Shop, ALockedOfferIsStillThereWhenTheRunIsContinued) {
     Coins().SetCoin(5);
     Drag(*ShopSlotAt(1).ShopItem(), Aim::InWorld(FreeSpot()));
     Run(0.5);
-    EXPECT_EQ(Coins().Coin(), 4);
+    EXPECT_EQ(Coins().Coin(), 2);
     EXPECT_FALSE(ShopSlotAt(1).Locked());
 }
 
@@ -220,16 +220,21 @@ TEST_F(Shop, OnlyARerollThatHappensIsHeard) {
     }
 }
 
-TEST_F(Shop, ForcedDiscountsHalveEveryPriceAndEndCleanly) {
+TEST_F(Shop, ForcedDiscountsHalveEveryPriceThatStaysAboveTheReward) {
     Open();
-    StockShop(*this, {"T_Pistol"});
+    StockShop(*this, {"T_Pistol", "T_DoublePistol", "P_Scope"});
     ShopSlotAt(0).LockItem();
     Store().SetForceAllDiscounts(true);
     Store().SetForceAllDiscounts(true);
     EXPECT_FALSE(ShopSlotAt(0).Locked());
-    EXPECT_EQ(ShopSlotAt(0).ShopItem()->Cost(), 1);
+    const std::int32_t prices[] = {3, 6, 2}, discounted[] = {2, 3, 2};
+    for (std::size_t i = 0; i < std::size(prices); ++i) {
+        EXPECT_EQ(ShopSlotAt(i).ShopItem()->Cost(), discounted[i]);
+        EXPECT_EQ(ShopSlotAt(i).HasDiscount(), discounted[i] < prices[i]) << "a mark on what is no cheaper";
+    }
     Store().SetForceAllDiscounts(false);
-    EXPECT_EQ(ShopSlotAt(0).ShopItem()->Cost(), 3);
+    for (std::size_t i = 0; i < std::size(prices); ++i)
+        EXPECT_EQ(ShopSlotAt(i).ShopItem()->Cost(), prices[i]);
 }
 
 TEST_F(Shop, TwoPistolsCombineOnTheField) {
@@ -322,6 +327,13 @@ TEST_F(Shop, ManyRerollsFollowTheRoundsWeightsAndTheTokens) {
     for (const std::int32_t round : {0, 8}) {
         SCOPED_TRACE(round);
         LevelManager::Instance()->SetRound(round);
+        // Only rarities of which something is on sale share the offers.
+        std::map<EItemRarity, float> wanted;
+        float total = 0;
+        for (const auto& [rarity, weight] :
+             EndlessLevelManager::Instance()->GetCurrentRoundData(round)->ShopRarityDistribution())
+            if (!ShopItemPool::GetSellableIDsByExactRarity(pool.GetAllSellableIDs(), rarity).empty())
+                total += wanted[rarity] = weight;
         std::map<EItemRarity, float> offered;
         std::set<EItemTag> seenTokens;
         float offers = 0;
@@ -338,13 +350,6 @@ TEST_F(Shop, ManyRerollsFollowTheRoundsWeightsAndTheTokens) {
             }
         }
         EXPECT_EQ(seenTokens.size(), std::size(tokens));
-        // Only rarities of which something is on sale share the offers.
-        std::map<EItemRarity, float> wanted;
-        float total = 0;
-        for (const auto& [rarity, weight] :
-             EndlessLevelManager::Instance()->GetCurrentRoundData(round)->ShopRarityDistribution())
-            if (!ShopItemPool::GetSellableIDsByExactRarity(pool.GetAllSellableIDs(), rarity).empty())
-                total += wanted[rarity] = weight;
         for (const auto& [rarity, weight] : wanted)
             EXPECT_NEAR(offered[rarity] / offers, weight / total, 0.05f);
         for (const auto& [rarity, count] : offered) EXPECT_TRUE(count == 0 || wanted[rarity] > 0);

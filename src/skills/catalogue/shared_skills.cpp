@@ -3,6 +3,7 @@
 #include "combat/statuses/host_damage_commit.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/combinable_unit.h"
+#include "economy/shop_goods.h"
 #include "economy/storage_box_controller.h"
 #include "engine/base/random.h"
 #include "field/bullets/explosion.h"
@@ -110,8 +111,9 @@ void Skill_PaperAirplane::ResetResources() {
 // ---- alms box
 
 Skill_AlmsBox::Skill_AlmsBox(SkillDataSO& data) : StandingSkill(data) {
-    listeners += AchievementEvents::OnItemSold.Subscribe(
-        [this](GridUnit* sold, std::int32_t, std::int32_t) { CountSales(1, sold); });
+    listeners += AchievementEvents::OnItemSold.Subscribe([this](GridUnit* sold, std::int32_t, std::int32_t) {
+        CountSales(ShopGoods::IsNew(sold) ? 0 : 1, sold);
+    });
     listeners.OnTrigger(ESkillTriggerType::OnTowerSpawned, [this] { RequestRefresh(); });
     listeners.FlagBoardChanges(refreshPending);
 }

@@ -3,6 +3,7 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
@@ -30,7 +31,7 @@ public:
         sales = AchievementEvents::OnItemSold.Subscribe([this](GridUnit* unit, std::int32_t, std::int32_t) {
             const ISalable* sold = unit ? unit->TryGet<ISalable>() : nullptr;
             const auto sellThreshold = static_cast<float>(Count(Value(0, 20)));
-            if (unit && (sold ? sold->Reward() : 0) >= sellThreshold) Give();
+            if (sold && !ShopGoods::IsNew(unit) && sold->Reward() >= sellThreshold) Give();
         });
     }
     void Cleanup() override { sales.Disconnect(); }

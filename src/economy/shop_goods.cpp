@@ -1,0 +1,43 @@
+#include "economy/shop_goods.h"
+
+#include "economy/shop_item.h"
+#include "economy/storage_box_item.h"
+#include "economy/unit_moves.h"
+#include "field/entities/entity_with_data.h"
+#include "field/entities/unit_persistence_binding.h"
+#include "run/loop/level_manager.h"
+
+namespace game {
+namespace {
+
+// Kept with the unit, so that a continued run and the tray know it too.
+constexpr std::string_view kBoughtInRound = "Shop.BoughtInRound";
+
+std::int32_t ThisRound() {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    return level ? level->Round() + 1 : 0;
+}
+
+}  // namespace
+
+void ShopGoods::MarkAsBought(UnitPersistenceBinding& offered) {
+    offered.RestorePersistenceMetadata(
+        offered.PersistenceMetadata()->WithMechanismValue({kBoughtInRound, ThisRound()}));
+}
+
+void ShopGoods::MarkResult(UnitPersistenceBinding& result, const Component& main, const Component& sub) {
+    if (IsNew(&main) || IsNew(&sub)) MarkAsBought(result);
+}
+
+bool ShopGoods::IsNew(const Component* unit) {
+    if (!unit) return false;
+    if (unit->TryGet<ShopItem>()) return true;
+    const auto* stored = unit->TryGet<StorageBoxItem>();
+    const UnitPersistenceBinding* binding =
+        stored ? stored->Persistence() : unit_moves::BindingOf(unit->TryGet<EntityWithData>());
+    if (!binding) return false;
+    const GameplayModifierValue* round = binding->PersistenceMetadata()->TryGetMechanismValue(kBoughtInRound);
+    return round && *round == GameplayModifierValue(ThisRound());
+}
+
+}  // namespace game

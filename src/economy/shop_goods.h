@@ -1,0 +1,25 @@
+#pragma once
+
+#include "core/prelude.h"
+
+namespace engine {
+class Component;
+}
+
+namespace game {
+
+class UnitPersistenceBinding;
+
+// What came out of the shop that is open, or was made of such things. Selling it again is no deed that a
+// skill would reward: otherwise a full purse would become attack without end, in a single shop.
+class ShopGoods {
+public:
+    // For the identity that an offer hands to the bought unit.
+    static void MarkAsBought(UnitPersistenceBinding& offered);
+    // A combination is as new as its newest part.
+    static void MarkResult(UnitPersistenceBinding& result, const Component& main, const Component& sub);
+    // A unit on the board or in the tray, or an offer.
+    static bool IsNew(const Component* unit);
+};
+
+}  // namespace game
