@@ -97,6 +97,8 @@ constexpr PlantedFault kFaults[] = {
     // Out of reach, and recipes.
     {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false",
      "no run can obtain 'P_CrownofGuns'"},
+    {"SO/Genes/P_DominionCrown", "\"RankLevel\": 5", "\"RankLevel\": 6",
+     "'P_DominionCrown' is on sale, but no round's shop draws its rarity"},
     {"SO/Towers/T_DoublePistol", "[\"T_Pistol\",", "[\"T_Gatling\",", "its recipe needs 'T_Gatling' itself"},
     {"SO/Towers/T_SniperRifle", "P_Scope", "P_AdvancedArmorPiercingBullet",
      "its recipe makes 'T_ReaperOfDeath' too"},
