@@ -278,12 +278,15 @@ std::vector<float> ShopItemPool::GetOfferWeights(const IdSet& candidates) const 
 
     // A rarity is drawn by its own weight, however many items it has.
     const auto wanted = GetCurrentWaveRarityWeights();
+    // Where the shop sells nothing but the player's own picks, each of them can come in every round.
+    constexpr float kLeastForPicks = 2;
+    const float least = ShouldIgnoreTokenRule() ? kLeastForPicks : 0;
     auto weight = weights.begin();
     for (const std::string& id : candidates) {
         const EItemRarity rarity = RarityOf(id);
         const auto entry = std::ranges::find(wanted, rarity, &ItemRarityToWeight::rarity);
-        const bool isDrawn = entry != wanted.end() && entry->weight > 0 && rawSums[rarity] > 0;
-        *weight++ *= isDrawn ? entry->weight / rawSums[rarity] : 0;
+        const float share = std::max(least, entry != wanted.end() ? entry->weight : 0);
+        *weight++ *= rawSums[rarity] > 0 ? share / rawSums[rarity] : 0;
     }
     return weights;
 }

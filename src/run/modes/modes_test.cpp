@@ -116,6 +116,36 @@ TEST_F(Modes, APureShopOffersThePicksAndNothingElse) {
     EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
 }
 
+// A round draws some ranks only, so of mixed picks the same few would lie there for ever.
+TEST_F(Modes, APaidRerollOfAPureShopBringsSomethingElse) {
+    const std::vector<std::string> kMixed{"T_Pistol",    "T_DoublePistol",      "T_BurstRifle", "T_SniperGun",
+                                          "T_Gatling",   "T_MetalTorrent",      "T_LaserGun",   "P_Scope",
+                                          "P_LuckyClip", "P_ArmorPiercingRound"};
+    const std::vector<std::string> kDear{"T_SniperGun",   "T_Gatling",   "T_MetalTorrent",       "T_LaserGun",
+                                         "T_SniperRifle", "P_LuckyClip", "P_ArmorPiercingRound", "T_FireGun"};
+    for (const std::vector<std::string>& picks : {kMixed, kDear}) {
+        if (IsRunning()) SaveManager::Instance()->DeleteAutoSave();
+        StartRun(EGameMode::Pure, picks);
+        auto& shop = Find<ShopController>();
+        for (const std::int32_t round : {0, 5, 11}) {
+            LevelManager::Instance()->SetRound(round);
+            OrderedSet<std::string> offered = shop.GetCurrentShopItemIdsExcept(nullptr);
+            std::set<std::string> met;
+            for (int rerolls = 0; rerolls < 150; ++rerolls) {
+                shop.RefreshAllShopItemsManually();
+                Step();
+                const auto now = shop.GetCurrentShopItemIdsExcept(nullptr);
+                EXPECT_TRUE(
+                    std::ranges::any_of(now, [&](const std::string& id) { return !offered.Contains(id); }))
+                    << "the same offers in round " << round + 1;
+                offered = now;
+                met.insert(now.begin(), now.end());
+            }
+            EXPECT_THAT(met, ::testing::UnorderedElementsAreArray(picks)) << "round " << round + 1;
+        }
+    }
+}
+
 // The shop would go on selling the token's items.
 TEST_F(Modes, APureRunLosesNoTokenInTheForge) {
     StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "P_Spring", "P_Scope", "T_Revolver"});

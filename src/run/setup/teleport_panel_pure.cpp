@@ -26,6 +26,12 @@ bool IsSelectable(const Ref<Record>& item, std::string_view excludedId) {
     return item->UnlockCost < 1 || (inputs && ListHolds(inputs->UnlockedItems(), item->ID));
 }
 
+bool IsGun(const std::string& id) {
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    const auto tower = board ? board->GetTowerData(id) : nullptr;
+    return tower && tower->IsGun();
+}
+
 std::vector<std::string> StoredPicks() {
     if (SaveManager* saves = SaveManager::TryGetExisting())
         if (std::optional<IdList> stored = saves->GetPureModeItemPreferences()) return std::move(*stored);
@@ -130,7 +136,9 @@ void TeleportPanel::RefreshPureModeSelectionState() {
     const auto count = static_cast<std::int32_t>(pureModeSelectionOrder_.size());
     pureModeView_->CountText->SetText(View::Localized("PureSelectionCount", {count, PureModeMaxSelectCount}));
     pureModeView_->WarningText->SetText(
-        View::Localized("PureSelectionHint", {PureModeMinSelectCount, PureModeMaxSelectCount}));
+        HasEnoughPicks() && std::ranges::none_of(pureModeSelectionOrder_, IsGun)
+            ? View::Localized("PureNoGunHint")
+            : View::Localized("PureSelectionHint", {PureModeMinSelectCount, PureModeMaxSelectCount}));
     pureModeView_->ConfirmButton->SetInteractable(HasEnoughPicks() && isAffordable);
     pureModeView_->SetConfirmHint(!HasEnoughPicks()
                                       ? View::Localized("PureMinimumSelectionHint", {PureModeMinSelectCount})

@@ -1,9 +1,11 @@
 #include "skills/loot/skill_spawn_kit.h"
 
+#include "catalog/black_board/game_black_board.h"
 #include "economy/shop_item_pool.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "meta/token_unlock_state.h"
+#include "player/tower_weapon.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
@@ -65,6 +67,20 @@ SkillDataList TokensNotOwned() {
         for (const auto& [id, token] : store->TokenDataDict())
             if (!skills || !skills->HasSkillById(id)) tokens.push_back(token);
     return SkillSpawnKit::ApplyRuntimeSkillFilters(std::move(tokens));
+}
+
+// The medal quickens only guns in her hands: her wand is one, and so is what a survivor holds. The tube needs
+// a pot.
+bool HelpsNobody(const SkillDataSO& record) {
+    if (record.ID == "S_ManaTube") {
+        const ShopItemPool* pool = SkillSpawnKit::GetShopItemPool();
+        return pool && !pool->IsItemUnlocked("P_GoldenAlchemicPot");
+    }
+    if (record.ID != "S_AtrocityMedal") return false;
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    const World* world = World::TryCurrent();
+    return world && !world->FindFirst<TowerWeapon>(true) &&
+           !(board && board->GetGameMode() == EGameMode::Survivor);
 }
 
 void LogOffer(const SkillDataList& offer) {
@@ -145,7 +161,7 @@ bool SkillSpawnKit::PassesRuntimeSkillFilters(const SkillDataSO* skillData) {
     if (!skillData || skillData->DebugOnly) return false;
     if (WeaponSkillRewardCatalog::IsReward(skillData) && !WeaponSkillRewardCatalog::CanOffer(skillData->ID))
         return false;
-    if (!TokenUnlockState::IsTokenAvailable(skillData->ID)) return false;
+    if (!TokenUnlockState::IsTokenAvailable(skillData->ID) || HelpsNobody(*skillData)) return false;
     const SkillManager* skills = SkillManager::TryGetExisting();
     return !skills || skills->PassesRuntimeSkillFilters(*skillData);
 }
