@@ -79,7 +79,7 @@ std::int32_t DifficultyRewardRules::GetLevel(const RunDifficultySnapshot* snapsh
 }
 
 float DifficultyRewardRules::GetCrystalMultiplier(std::int32_t level) {
-    return 1 + 0.1f * static_cast<float>(Clamp(level, 0, 15));
+    return 1 + 0.1f * static_cast<float>(Clamp(level, 0, HighestRewardedLevel));
 }
 
 float DifficultyRewardRules::GetCrystalMultiplier(const RunDifficultySnapshot* snapshot) {

@@ -94,6 +94,7 @@ struct DifficultyRuntimeScalarState {
 
 // What a harder run earns.
 struct DifficultyRewardRules {
+    static constexpr std::int32_t HighestRewardedLevel = 15;
     // The tier, or the levels of all chosen modifiers together. None is 0.
     static std::int32_t GetLevel(const RunDifficultySnapshot* snapshot);
     // 1 to 2.5, a tenth for each level.

@@ -10,10 +10,12 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "run/difficulty/difficulty_profile.h"
+#include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/modes/difficulty_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/round_runtime_resolver.h"
+#include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_difficulty.h"
@@ -127,6 +129,15 @@ protected:
         return Measure();
     }
 
+    // They are picked on entering the shop, when nothing stood here yet.
+    void PickShopDebuffsAnew() const {
+        RunDifficultyState unpicked = Manager().ExportRunState();
+        unpicked.RandomState.ResultCache.clear();
+        unpicked.ShopState = {};
+        Manager().RestoreRunState(&unpicked);
+        Manager().NotifyEnterShop();
+    }
+
     // The run is as hard after continuing as it was, and in these measures harder than a plain one.
     void ExpectRulesToLast(const DifficultySelectionState& selection, const std::set<std::string>& changed) {
         StartWith({});
@@ -135,11 +146,7 @@ protected:
 
         StartWith(selection);
         Furnish();
-        // The shop's debuffs are picked on entering it, when nothing stood here yet.
-        RunDifficultyState unpicked = Manager().ExportRunState();
-        unpicked.RandomState.ResultCache.clear();
-        Manager().RestoreRunState(&unpicked);
-        Manager().NotifyEnterShop();
+        PickShopDebuffsAnew();
         const auto modifiers = Manager().GetActiveModifiers();
         SaveAndDescribeRun();
         Measures before = MeasureAFight();
@@ -208,6 +215,72 @@ TEST_F(Difficulty, EachModifierChangesWhatItSaysAndNothingElse) {
                     << measure;
             else
                 EXPECT_GT(value, before) << measure;
+        }
+    }
+}
+
+// Each pays a tenth more crystals, so each must be felt.
+TEST_F(Difficulty, EachTierAndEachCustomLevelIsHarderThanTheOneBelow) {
+    StartAtFirstShop(*this);
+    Furnish();
+    for (const int x : {3, 5, 7}) PutTower(*this, "T_Pistol", {x, 7});
+    StartQuietFight(*this);
+    LevelManager::Instance()->SetRound(11);
+    const auto measure = [&](const DifficultySelectionState& selection) {
+        GameBlackBoard::Instance()->SetDifficultySelectionState(&selection);
+        Manager().RebuildFromCurrentSelection();
+        PickShopDebuffsAnew();
+        // Reads the pool anew.
+        Find<ObstacleSpawner>().RespawnObstaclesByRule(0);
+        PutObstacle(*this, "O_TombStone", kObstacle);
+        Manager().RefreshLiveDifficultyEffects();
+        Measures found = Measure();
+        // Luck decides whom these strike.
+        found.erase("executed");
+        found.erase("gun attack");
+        found.erase("damage to the gun");
+        found["fragile items"] = static_cast<double>(Manager().FragileItems().size());
+        for (const char* rule : {"Enemy_Execute_Resist", "Obstacle_Num_Add"})
+            found[rule] = Manager().GetResolvedValue(rule);
+        for (const Ref<TowerBase>& tower : SpawnManager::Instance()->TowerList())
+            found["attack of all guns"] += tower->ReadPropertyValue(EUnitProperty::Atk);
+        for (const std::string& id : Find<ObstacleSpawner>().ResolvePool("Forest", true))
+            found["obstacle " + id] = 1;
+        for (int index = 0; index < Find<EndlessLevelManager>().FiniteRoundCount(); ++index)
+            for (const auto& point : Find<EndlessLevelManager>().GetRoundData(index)->Points())
+                found["enemies: " + point.ID] += point.Count;
+        return found;
+    };
+    // Enemies are counted. Of all else a twentieth can be felt.
+    const auto differ = [](Measures below, Measures above) {
+        constexpr double kHandful = 5;
+        double enemies = 0;
+        for (const auto& [name, value] : below) above.try_emplace(name, 0);
+        for (const auto& [name, value] : above) {
+            const double change = std::abs(value - below[name]);
+            if (name.starts_with("enemies:"))
+                enemies += change / 2;
+            else if (!name.starts_with("enemies") && change > 0 && change >= std::abs(below[name]) / 20)
+                return true;
+        }
+        return enemies > kHandful;
+    };
+    const auto profile = DifficultyProfile::LoadRuntimeProfile();
+    const Measures plain = measure({});
+    Measures below = plain;
+    for (std::int32_t tier = 1; tier <= profile->GetMaxLinearTierIndex(); ++tier) {
+        const Measures above = measure({.SelectedLinearTierIndex = tier});
+        EXPECT_TRUE(differ(below, above)) << "tier " << tier;
+        below = above;
+    }
+    for (const CustomDifficultyModifierDefinition& custom : profile->CustomModifiers()) {
+        below = plain;
+        for (std::int32_t level = 1; level <= custom.MaxLevel; ++level) {
+            const Measures above =
+                measure({.Mode = DifficultyMode::Custom,
+                         .SelectedModifiers = {{custom.SelectionKey, custom.ModifierId, level}}});
+            EXPECT_TRUE(differ(below, above)) << custom.SelectionKey << ", level " << level;
+            below = above;
         }
     }
 }

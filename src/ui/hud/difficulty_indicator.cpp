@@ -1,5 +1,6 @@
 #include "ui/hud/difficulty_indicator.h"
 
+#include "engine/base/text.h"
 #include "engine/language/language.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
@@ -27,6 +28,9 @@ REGISTER_TYPE(DifficultyIndicator)
 MAY_STAY_EMPTY(DifficultyIndicator, "tooltip");
 
 namespace {
+
+// The texts mark their numbers for the portal's light paper. The tooltip is dark.
+constexpr std::string_view kColorOnLight = "#C40000", kColorOnDark = "#FF9C8A";
 
 const RunDifficultySnapshot* TryGetCurrentSnapshot() {
     const DifficultyManager* difficulty = DifficultyManager::TryGetExisting();
@@ -112,7 +116,10 @@ std::string DifficultyIndicator::DescribeDifficulty() const {
     for (const DifficultyModifierSnapshotEntry& entry : snapshot_->ActiveModifiers)
         if (const auto* definition =
                 profile && entry.Level > 0 ? ResolveDefinition(*profile, entry) : nullptr)
-            text += "\n- " + Texts::GetCustomDifficultyDescription(*definition, entry.Level);
+            text += "\n- " + ReplaceAll(Texts::GetCustomDifficultyDescription(*definition, entry.Level),
+                                        kColorOnLight, kColorOnDark);
+    if (level > DifficultyRewardRules::HighestRewardedLevel)
+        text += "\n" + Texts::Get("DifficultyRewardLimit", "", {DifficultyRewardRules::HighestRewardedLevel});
     return text;
 }
 
