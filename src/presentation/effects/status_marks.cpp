@@ -13,6 +13,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "run/modes/difficulty_manager.h"
 #include "run/waves/spawn_manager.h"
 
 #include <array>
@@ -25,6 +26,7 @@ REGISTER_TYPE(StatusMarkEntry)
     .Field("sprite", &StatusMarkEntry::sprite);
 REGISTER_TYPE(StatusMarks)
     .Field("marks", &StatusMarks::marks)
+    .Field("fragileSprite", &StatusMarks::fragileSprite)
     .Field("sortingLayer", &StatusMarks::sortingLayer)
     .Field("spacing", &StatusMarks::spacing)
     .Field("enemyOffset", &StatusMarks::enemyOffset)
@@ -115,6 +117,12 @@ void StatusMarks::ShowBadge(const Ref<Sprite>& sprite, Vector2 position, float s
     if (transform.LocalScale().x != scale) transform.SetLocalScale({scale, scale, 1});
 }
 
+// In the upper corner, as the row below tells what enemies have done.
+void StatusMarks::ShowFragile(const FieldItem& item) {
+    const Vector2 corner = item.sr->Bounds().Max().XY();
+    ShowBadge(fragileSprite, corner - Vector2(spacing, spacing) * itemScale / 2, itemScale);
+}
+
 void StatusMarks::OnLateUpdate() {
     const std::size_t shownBefore = std::exchange(shownCount_, 0);
     SpawnManager* units = SpawnManager::TryGetExisting();
@@ -124,6 +132,10 @@ void StatusMarks::OnLateUpdate() {
             const Vector3 middle = item.Transform().Position();
             return Vector2(middle.x, item.sr ? item.sr->Bounds().Min().y : middle.y) + itemOffset;
         };
+        const auto* difficulty = DifficultyManager::TryGetExisting();
+        for (const Ref<FieldItem>& item :
+             difficulty ? difficulty->FragileItems() : std::vector<Ref<FieldItem>>())
+            if (item && item->Object().IsActive() && item->sr) ShowFragile(*item);
         ShowRows(units->TowerList(), *world, itemScale, onItem);
         ShowRows(units->GeneList(), *world, itemScale, onItem);
         ShowRows(units->EnemyList(), *world, 1, [&](const EnemyBase& enemy) {

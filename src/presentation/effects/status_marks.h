@@ -14,6 +14,7 @@ class SpriteRenderer;
 
 namespace game {
 
+class FieldItem;
 class GameplayAbilitySystemWorld;
 
 struct StatusMarkEntry {
@@ -29,6 +30,8 @@ class StatusMarks : public Component {
 public:
     // In the order of the row; at most 32.
     std::vector<StatusMarkEntry> marks;
+    // On the items that take double damage in this round.
+    Ref<Sprite> fragileSprite;
     std::string sortingLayer;
     // In tiles.
     float spacing = 0.26f;
@@ -48,6 +51,7 @@ private:
     template <class Unit, class Place>
     void ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilitySystemWorld& world, float scale,
                   Place place);
+    void ShowFragile(const FieldItem& item);
     void ShowBadge(const Ref<Sprite>& sprite, Vector2 position, float scale);
 
     // By effect id; −1 for an effect without a mark.

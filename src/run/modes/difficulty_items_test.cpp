@@ -6,11 +6,13 @@
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/content/assets.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "presentation/effects/status_marks.h"
 #include "run/modes/difficulty_manager.h"
 #include "testing/family_trial.h"
 #include "testing/play_difficulty.h"
@@ -156,6 +158,22 @@ TEST_F(DifficultyOfItems, WhatARoundsRuleHasStruckStaysStruckThroughTheTray) {
         Run(2);
         EXPECT_EQ(Describe(TakeFromTray(spot)), struck);
     }
+}
+
+TEST_F(DifficultyOfItems, WhatTakesDoubleDamageIsMarkedOnTheBoard) {
+    StartOnOpenBoard(*this);
+    ImposeDifficulty(*this, {{"Shop_Item_Fragile", "2"}});
+    for (const int x : {1, 4, 7, 10}) PutUnit(*this, "T_AK47", {x, 1});
+    Find<DifficultyManager>().NotifyEnterShop();
+    Step(2);
+    std::set<int> marked, fragile;
+    for (const SpriteRenderer* badge : Find<StatusMarks>().Shown())
+        marked.insert(Board().WorldPosToGridPos(badge->Transform().Position().XY()).x);
+    for (const int x : {1, 4, 7, 10})
+        if (Describe(UnitOnCell({x, 1})->Get<FieldItem>()).find("4 lost by a hit of 2") != std::string::npos)
+            fragile.insert(x + 1);
+    EXPECT_EQ(fragile.size(), 2u);
+    EXPECT_EQ(marked, fragile);
 }
 
 TEST_F(DifficultyOfItems, EveryCharmThatHealsStillHealsWhenRepairsRestoreLess) {

@@ -121,6 +121,8 @@ public:
     void ApplyObstacleHpModifierToExistingObstacles();
     void ApplyDurabilityModifierToExistingUnits();
     void ApplyShopDebuffsToLiveUnits();
+    // Those that take double damage in this round.
+    std::vector<Ref<FieldItem>> FragileItems() const;
     // For a unit that is loading, and so stands in none of the spawner's lists yet.
     void ApplyShopDebuffsToUnit(FieldItem& item);
 

@@ -61,6 +61,8 @@ public:
         if (isFragile) fragile_.TryAdd(item, item.OnCombatDamageBefore.Subscribe(ModifyFragileDamage));
     }
 
+    std::vector<Ref<FieldItem>> FragileItems() const { return KeysOf(fragile_); }
+
     // The change may wait for the ability system's next safe point; health follows it down.
     void SetMaximumHealth(FieldItem& item, float bonus, std::string_view ruleId) {
         if (!item.UnitState()) return;
@@ -337,6 +339,10 @@ void DifficultyManager::ApplyShopDebuffsToLiveUnits() {
     if (!spawner) return;
     ForEachUnit(spawner->TowerList(), [&](TowerBase& tower) { ApplyShopDebuffsToUnit(tower); });
     ForEachUnit(spawner->GeneList(), [&](GeneBase& gene) { ApplyShopDebuffsToUnit(gene); });
+}
+
+std::vector<Ref<FieldItem>> DifficultyManager::FragileItems() const {
+    return sources_ ? sources_->FragileItems() : std::vector<Ref<FieldItem>>();
 }
 
 void DifficultyManager::ApplyShopDebuffsToUnit(FieldItem& item) {

@@ -9,6 +9,7 @@
 #include "mechanics/genes/fixed_asset_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
+#include "run/modes/difficulty_manager.h"
 #include "skills/skill_utils.h"
 #include "ui/tooltips/tooltip_special_buff_rules.h"
 
@@ -86,6 +87,12 @@ void AddDamageImmuneBadge(TooltipBuffBadges& badges, const SceneObject& owner) {
                  Utility::FormatNumber(Utility::CalculateCappedDamageImmuneChance(negated, buffered)) + "%"});
 }
 
+void AddFragileBadge(TooltipBuffBadges& badges, const FieldItem& unit) {
+    const auto* difficulty = DifficultyManager::TryGetExisting();
+    if (difficulty && std::ranges::count(difficulty->FragileItems(), &unit, &Ref<FieldItem>::Get) > 0)
+        badges.push_back({.Key = "DamageTaken", .Value = "×2"});
+}
+
 void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
                    Utility::TokenTags ownedTokenTags, TooltipBuffBadges& badges) {
     badges.clear();
@@ -104,6 +111,7 @@ void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
     AddNewGameplayNumericBadge(badges, "Poison", shots.Poison, Figure::Stacks);
     AddNewGameplayNumericBadge(badges, "Wound", shots.Wound, Figure::Stacks);
     AddDamageImmuneBadge(badges, owner);
+    AddFragileBadge(badges, *unit);
     AddNewGameplayNumericBadge(badges, "Bounce", shots.Bounce);
     if (shots.Impulse > 0)
         badges.push_back({.Key = "Knockback", .Value = Utility::FormatNumber(shots.Impulse)});
