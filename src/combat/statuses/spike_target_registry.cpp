@@ -122,8 +122,10 @@ private:
         if (steps < 1 || now_ - own.LastArmorGainTime < kSpikeArmorGainCooldown || !Tower()) return;
         own.PendingArmorDamage %= own.DamagePerArmorGain;
         own.LastArmorGainTime = now_;
-        Tower()->AddArmor(
-            TowerStatLimits::ClampArmor(std::int64_t{ClampToInt32(steps)} * own.ArmorGainPerStep));
+        // Armor sharpens spikes, so without an end each would feed the other.
+        const std::int64_t room = std::max(0, Tower()->MaxHp() - Tower()->Armor());
+        Tower()->AddArmor(TowerStatLimits::ClampArmor(
+            std::min(room, std::int64_t{ClampToInt32(steps)} * own.ArmorGainPerStep)));
     }
 
     void TryTriggerSpikeArea(Vector3 position, std::int32_t damage) {
