@@ -28,6 +28,7 @@
 #include "meta/achievements/achievement_manager.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_manager.h"
+#include "run/hud/level_ui.h"
 #include "run/loop/game_time_tracker.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
@@ -120,6 +121,7 @@ private:
         draft_.SetWeaponId(weapon.empty() ? "Gun" : weapon);
         if (const GameTimeTracker* time = GameTimeTracker::TryGetExisting())
             draft_.SetGameTime(time->TotalGameTime());
+        if (const auto* display = owner_.World().FindFirst<LevelUI>(true)) display->CaptureCheckpoint(draft_);
     }
 
     // What is still flying to its counter is the player's, and would be lost with the scene.

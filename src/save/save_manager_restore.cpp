@@ -375,8 +375,10 @@ private:
             CheckpointStageRunner::LogFailureOf(
                 "SaveManager.ApplySaveDataAfterSceneLoad: 恢复 TowerStats 数据失败 -> ",
                 [&] { statistics->LoadFromSaveData(saved_.TowerStatistics()); });
-        if (auto* display = owner_.World().FindFirst<LevelUI>(true))
+        if (auto* display = owner_.World().FindFirst<LevelUI>(true)) {
             display->SetWaveText(rounds_.GetRoundDisplayText(level_.Round()));
+            display->RestoreCheckpoint(saved_);
+        }
         EndlessLevelManager::WaveTagLists waves;
         for (const WaveTagListWrapper& wave : ItemsOf(saved_.WaveTagDatas()))
             waves.push_back(wave.generated ? std::optional(wave.tags) : std::nullopt);

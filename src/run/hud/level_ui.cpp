@@ -6,11 +6,16 @@
 #include "field/enemies/enemy_base.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
+#include "save/format/save_fields.h"
+#include "save/run_checkpoint_data.h"
 
 namespace game {
 
 REGISTER_TYPE(LevelUI).Field("waveLabel", &LevelUI::waveLabel).Field("killedLabel", &LevelUI::killedLabel);
 REGISTER_TYPE(WaveNumber).Field("waveLabel", &WaveNumber::waveLabel);
+
+constexpr std::string_view kKilledEnemies = "KilledEnemies";
+REGISTER_SAVE_FIELDS({SaveField::Of<std::int32_t>(kKilledEnemies, {.run = 65}, RunOnlyKeys)});
 
 namespace {
 
@@ -40,8 +45,24 @@ void LevelUI::SetKilledCount(std::string_view text) {
     if (killedLabel) killedLabel->SetText(text);
 }
 
+void LevelUI::ShowKills(std::int32_t count) {
+    killedCount_ = std::max(count, 0);
+    SetKilledCount(ToText(killedCount_));
+}
+
+void LevelUI::CaptureCheckpoint(RunCheckpointData& checkpoint) const {
+    checkpoint.Apply(kKilledEnemies, SaveValue(killedCount_));
+}
+
+void LevelUI::RestoreCheckpoint(const RunCheckpointData& checkpoint) {
+    // Runs that were saved before they were counted have none.
+    const SaveValue* value = checkpoint.TryGetValue(kKilledEnemies);
+    const std::int32_t* kills = value ? value->TryGet<std::int32_t>() : nullptr;
+    ShowKills(kills ? *kills : 0);
+}
+
 void LevelUI::OnKilledEnemy(EnemyBase* enemy, const std::string& /*sourceId*/) {
-    if (enemy && !enemy->IgnoreWaveClearRequirementKill()) SetKilledCount(std::to_string(++killedCount_));
+    if (enemy && !enemy->IgnoreWaveClearRequirementKill()) ShowKills(killedCount_ + 1);
 }
 
 void LevelUI::OnEnable() {

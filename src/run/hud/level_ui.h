@@ -12,6 +12,7 @@ class Label;
 namespace game {
 
 class EnemyBase;
+class RunCheckpointData;
 
 // The round and the kills of the run. Either label may be missing.
 class LevelUI : public Component {
@@ -22,12 +23,16 @@ public:
     static std::string FormatRoundText(std::string_view text);
     void SetWaveText(std::string_view text);
     void SetKilledCount(std::string_view text);
+    // The kills are the run's, so they are saved with it.
+    void CaptureCheckpoint(RunCheckpointData& checkpoint) const;
+    void RestoreCheckpoint(const RunCheckpointData& checkpoint);
 
     void OnEnable() override;
-    void OnStart() override { SetKilledCount("0"); }
+    void OnStart() override { ShowKills(0); }
     void OnDisable() override;
 
 private:
+    void ShowKills(std::int32_t count);
     void OnKilledEnemy(EnemyBase* enemy, const std::string& sourceId);
 
     std::int32_t killedCount_ = 0;

@@ -1,5 +1,6 @@
 #include "economy/shop_controller.h"
 #include "economy/shop_slot.h"
+#include "engine/base/parse.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
@@ -12,13 +13,16 @@
 #include "run/hud/level_ui.h"
 #include "run/hud/sprite_alpha_progress_outline.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
 namespace {
@@ -75,6 +79,28 @@ TEST_F(RoundInterface, TheKillsOfTheRunAreCountedBesideItsRound) {
     Step();
     EXPECT_GE(Find<WaveManager>().KilledCount(), 2);
     EXPECT_EQ(shown, ToText(Find<WaveManager>().KilledCount()));
+
+    WinFight(*this);
+    PlayToNextShop(*this);
+    const std::string ofTheRun = shown;
+    // Or the next shop would be a guided one.
+    GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
+    SaveAndContinueInShop(*this);
+    const auto now = [&] { return Find("Kills/Number").Get<Label>().Text(); };
+    EXPECT_EQ(now(), ofTheRun);
+    StartFight(*this);
+    ASSERT_TRUE(RunUntil([] { return !EnemiesOnField().empty(); }, 30));
+    HitEnemy(*EnemiesOnField().front(), 1'000'000);
+    Step();
+    EXPECT_GT(ParseInt32(now()), ParseInt32(ofTheRun));
+
+    PressKey(key::kEscape);
+    Run(0.6);
+    const Ref<LevelManager> left = LevelManager::Instance();
+    Click(Find("Content/Buttons/Restart"));
+    ASSERT_TRUE(RunUntil([&] { return !left && !TransitionManager::Instance()->IsTransition(); }));
+    WaitForOpenShop(*this);
+    EXPECT_EQ(now(), ofTheRun);
 }
 
 TEST_F(RoundInterface, RoundAndKillsStayApartHoweverFarTheRunGoes) {
