@@ -70,13 +70,7 @@ std::int32_t UsCode(SDL_Scancode place) {
     return Find(kUsPunctuation, place);
 }
 
-// Only what a key binding can be stored as.
-bool IsBindable(SDL_Keycode printed) {
-    if ((printed >= 'a' && printed <= 'z') || (printed >= '0' && printed <= '9')) return true;
-    for (const Row& row : kUsPunctuation)
-        if (row.code == printed) return true;
-    return false;
-}
+constexpr SDL_Scancode kLastTypingKey = SDL_SCANCODE_SLASH;
 
 }  // namespace
 
@@ -86,7 +80,21 @@ std::int32_t CodeOfKey(const SDL_Keysym& key) {
         return key::kKeypad0 + 1 + (key.scancode - SDL_SCANCODE_KP_1);
     if (key.scancode >= SDL_SCANCODE_F1 && key.scancode <= SDL_SCANCODE_F12)
         return key::kF1 + (key.scancode - SDL_SCANCODE_F1);
-    return IsBindable(key.sym) ? key.sym : UsCode(key.scancode);
+    if (const std::int32_t code = UsCode(key.scancode)) return code;
+    // A British keyboard has a key more, and types the backslash with it.
+    return KeyLayout::IsUsSign(key.sym) ? key.sym : 0;
+}
+
+KeyLayout::Signs PrintedSigns() {
+    KeyLayout::Signs signs;
+    for (int i = SDL_SCANCODE_A; i <= kLastTypingKey; ++i) {
+        const auto place = static_cast<SDL_Scancode>(i);
+        // Keys that type nothing by themselves, as many accents, have this mark.
+        const SDL_Keycode printed = SDL_GetKeyFromScancode(place);
+        if (const std::int32_t code = UsCode(place); code && !(printed & SDLK_SCANCODE_MASK))
+            signs[code] = static_cast<char32_t>(printed);
+    }
+    return signs;
 }
 
 }  // namespace engine

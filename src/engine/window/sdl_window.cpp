@@ -49,6 +49,7 @@ public:
         : window_(window), context_(context), isOffscreen_(isOffscreen) {
         // It starts switched on, and an input method would swallow the movement keys.
         SDL_StopTextInput();
+        KeyLayout::Shared().Set(PrintedSigns());
         SetSyncCount(isOffscreen ? 0 : 1);
     }
     ~SdlWindow() override {
@@ -297,6 +298,7 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
         case SDL_WINDOWEVENT: TakeWindow(event.window, world); break;
         case SDL_KEYDOWN:
         case SDL_KEYUP: TakeKey(event.key); break;
+        case SDL_KEYMAPCHANGED: KeyLayout::Shared().Set(PrintedSigns()); break;
         case SDL_TEXTINPUT: input.Push(TextInput{event.text.text}); break;
         case SDL_MOUSEMOTION: PointAt(event.motion.x, event.motion.y); break;
         case SDL_MOUSEBUTTONDOWN:

@@ -28,16 +28,53 @@ TEST(Languages, ChineseIsToldApartByScriptOrRegion) {
     for (const auto& [locale, language] : cases) EXPECT_EQ(LanguageOf(locale), language) << locale;
 }
 
-TEST(Keys, TakeWhatIsPrintedElseTheUsPlace) {
+TEST(Keys, GoByTheirPlaceOnEveryLayout) {
     const auto code = [](SDL_Scancode place, SDL_Keycode printed) {
         return CodeOfKey({place, printed, 0, 0});
     };
-    EXPECT_EQ(code(SDL_SCANCODE_Q, SDLK_a), 'a') << "French layout";
-    EXPECT_EQ(code(SDL_SCANCODE_W, 0x446), 'w') << "Russian layout";
+    struct Layout {
+        const char* name;
+        SDL_Keycode w, a, s, d, q;
+    };
+    const Layout layouts[] = {{"American", 'w', 'a', 's', 'd', 'q'},
+                              {"French", 'z', 'q', 's', 'd', 'a'},
+                              {"Dvorak", ',', 'a', 'o', 'e', '\''},
+                              {"Hebrew", '\'', 0x5e9, 0x5d3, 0x5d2, '/'},
+                              {"Russian", 0x446, 0x444, 0x44b, 0x432, 0x439}};
+    for (const Layout& layout : layouts) {
+        SCOPED_TRACE(layout.name);
+        EXPECT_EQ(code(SDL_SCANCODE_W, layout.w), 'w');
+        EXPECT_EQ(code(SDL_SCANCODE_A, layout.a), 'a');
+        EXPECT_EQ(code(SDL_SCANCODE_S, layout.s), 's');
+        EXPECT_EQ(code(SDL_SCANCODE_D, layout.d), 'd');
+        EXPECT_EQ(code(SDL_SCANCODE_Q, layout.q), 'q');
+    }
     EXPECT_EQ(code(SDL_SCANCODE_KP_7, SDLK_KP_7), 263);
     EXPECT_EQ(code(SDL_SCANCODE_F12, SDLK_F12), 293);
     EXPECT_EQ(code(SDL_SCANCODE_GRAVE, SDLK_BACKQUOTE), 96);
+    EXPECT_EQ(code(SDL_SCANCODE_NONUSBACKSLASH, '\\'), '\\') << "British layout";
+    EXPECT_EQ(code(SDL_SCANCODE_NONUSBACKSLASH, '<'), 0) << "German layout";
     EXPECT_EQ(code(SDL_SCANCODE_AUDIONEXT, SDLK_AUDIONEXT), 0);
+}
+
+TEST(Keys, HaveTheNamesThatTheLayoutPrints) {
+    KeyLayout layout;
+    EXPECT_EQ(layout.NameOf('w'), "W");
+    EXPECT_EQ(layout.NameOf(key::kSpace), "");
+
+    layout.Set({{'w', 'z'}, {'a', 'q'}, {'q', 'a'}, {'z', 'w'}, {'m', ','}, {'1', '&'}, {';', 'm'}});
+    EXPECT_EQ(layout.NameOf('w'), "Z");
+    EXPECT_EQ(layout.NameOf('m'), ",");
+    EXPECT_EQ(layout.NameOf('1'), "1");
+    EXPECT_EQ(layout.PlaceOf('a'), 'q');
+    EXPECT_EQ(layout.PlaceOf('s'), 's');
+
+    // A Hebrew W types an apostrophe, but the letter stands on it too. Thai letters can't be drawn.
+    layout.Set({{'w', '\''}, {'a', 0x5e9}, {';', 0x5e3}, {'\'', ','}, {'e', 0xe33}});
+    EXPECT_EQ(layout.NameOf('w'), "W");
+    EXPECT_EQ(layout.NameOf('a'), "ש");
+    EXPECT_EQ(layout.NameOf('\''), ",");
+    EXPECT_EQ(layout.NameOf('e'), "E");
 }
 
 TEST(Windows, PictureKeepsItsShapeInTheWindow) {
@@ -163,7 +200,7 @@ TEST(Windows, PassEventsOnToInputAndWorld) {
     EXPECT_NEAR(Input::Shared().Pointer().y, 150.25f, 1e-3f);
     EXPECT_EQ(world.Module<Screen>().Width(), 320);
 
-    // The layout changes while the key is held: its release still counts.
+    // The layout changes while the key is held.
     key.type = SDL_KEYUP;
     key.key.keysym.sym = 0x446;
     push(key);

@@ -1,6 +1,7 @@
 #include "tutorials/steps/tutorial_modules.h"
 
 #include "core/language/localization_kit.h"
+#include "engine/base/text.h"
 #include "engine/language/language.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
@@ -9,6 +10,7 @@
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/points.h"
 #include "field/grid/input/input_helper.h"
+#include "field/grid/input/key_board_manager.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_triggers.h"
 
@@ -101,6 +103,17 @@ Transform* FindTarget(std::string_view path) {
     }
     GameLog::LogErrorFormat("A tutorial points at '{0}', which isn't in the scene.", path);
     return nullptr;
+}
+
+// "{Up}" stands for the key that walks up.
+std::string NameKeys(std::string text) {
+    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+    if (!keys || text.find('{') == text.npos) return text;
+    for (int i = 0; i < kKeyBoardTypeCount; ++i) {
+        const auto action = static_cast<EKeyBoardType>(i);
+        text = ReplaceAll(text, Format("{{{0}}}", EnumName(action)), keys->GetKeyHint(action));
+    }
+    return text;
 }
 
 // `source` draws the point.
@@ -261,6 +274,7 @@ void PopupModule::OnActivate() {
     });
     subscriptions_ +=
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { ShowTexts(); });
+    subscriptions_ += KeyBoardManager::OnKeyBindingChanged.Subscribe([this](auto...) { ShowTexts(); });
 }
 
 // A laptop has both, and its player may change from one to the other in the middle of a step.
@@ -279,9 +293,9 @@ void PopupModule::ShowTexts() {
     if (!View()) return;
     static_cast<TutorialPopupUI*>(View())->Setup(
         {.title = text(localizedTitle, rawTitle),
-         .content =
+         .content = NameKeys(
              text(isForTouch_ && !localizedTouchContent.empty() ? localizedTouchContent : localizedContent,
-                  rawContent),
+                  rawContent)),
          .buttonText = text(localizedButtonText, rawButtonText),
          .showButton = showButton,
          .showTriangle = !showButton && waitsForClick_,

@@ -65,7 +65,7 @@ void KeyBoardBtn::RefreshDisplay() {
 }
 
 void KeyBoardBtn::OnKeyBindingChanged(EKeyBoardType action, EKeySlot slot, std::int32_t) {
-    if (action == keyBoardType && slot == keySlot) RefreshDisplay();
+    if (action == keyBoardType && slot == keySlot && !isListening) RefreshDisplay();
 }
 
 void KeyBoardBtn::OnPointerEnter(PointerEvent*) {

@@ -2,6 +2,7 @@
 
 #include "engine/input/key_codes.h"
 #include "engine/registry/register.h"
+#include "engine/window/key_layout.h"
 
 namespace game {
 
@@ -118,8 +119,10 @@ const OrderedMap<std::int32_t, std::string> KeyBoardData::KeyCodeDisplayNames = 
 
 std::string KeyBoardData::GetKeyDisplayName(std::int32_t keyCode) {
     if (keyCode == key::kNone) return {};
-    const std::string* shortName = KeyCodeDisplayNames.Find(keyCode);
-    return "<b>" + (shortName ? *shortName : KeyName(keyCode)) + "</b>";
+    std::string name = KeyLayout::Shared().NameOf(keyCode);
+    if (const std::string* shortName = KeyCodeDisplayNames.Find(keyCode); shortName && name.empty())
+        name = *shortName;
+    return "<b>" + (name.empty() ? KeyName(keyCode) : name) + "</b>";
 }
 
 }  // namespace game

@@ -2,8 +2,11 @@
 
 #include "engine/registry/register.h"
 #include "engine/storage/preferences.h"
+#include "engine/window/key_layout.h"
 #include "field/grid/input/binding_tip.h"
 #include "field/grid/input/gameplay_input_gate.h"
+
+#include <set>
 
 namespace game {
 
@@ -16,6 +19,13 @@ Event<EKeyBoardType, EKeySlot, std::int32_t> KeyBoardManager::OnKeyBindingChange
 namespace {
 
 constexpr EKeySlot kSlots[] = {EKeySlot::Primary, EKeySlot::Secondary};
+constexpr std::string_view kStoredByPlace = "KeysByPlace";
+
+// Fixed ones come too.
+void ForEachSlot(FunctionRef<void(EKeyBoardType, EKeySlot)> visit) {
+    for (int i = 0; i < kKeyBoardTypeCount; ++i)
+        for (const EKeySlot slot : kSlots) visit(static_cast<EKeyBoardType>(i), slot);
+}
 
 std::size_t IndexOf(EKeySlot slot) {
     return slot == EKeySlot::Primary ? 0 : 1;
@@ -30,6 +40,12 @@ bool IsBetween(EKeyBoardType action, EKeyBoardType first, EKeyBoardType last) {
 void KeyBoardManager::OnCreate() {
     Singleton::OnCreate();
     LoadAllKeyBindings();
+    // The same keys, but they have other names now.
+    KeyLayout::Shared().changed.Add(this, [this] {
+        ForEachSlot([this](auto action, auto slot) {
+            OnKeyBindingChanged.Raise(action, slot, GetKeyCode(action, slot));
+        });
+    });
 }
 
 bool KeyBoardManager::IsGameplayInputKey(EKeyBoardType action) {
@@ -106,8 +122,14 @@ void KeyBoardManager::ResetKeyBinding(EKeyBoardType action, EKeySlot slot) {
 }
 
 void KeyBoardManager::ResetAllKeyBindings() {
-    for (int i = 0; i < kKeyBoardTypeCount; ++i)
-        for (const EKeySlot slot : kSlots) ResetKeyBinding(static_cast<EKeyBoardType>(i), slot);
+    ForEachSlot([this](auto action, auto slot) { ResetKeyBinding(action, slot); });
+}
+
+std::string KeyBoardManager::GetKeyHint(EKeyBoardType action) const {
+    for (const EKeySlot slot : kSlots)
+        if (const std::int32_t code = GetKeyCode(action, slot); code != key::kNone && code < key::kMouse0)
+            return KeyBoardData::GetKeyDisplayName(code);
+    return "–";
 }
 
 void KeyBoardManager::Store(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode) {
@@ -119,12 +141,55 @@ void KeyBoardManager::Store(EKeyBoardType action, EKeySlot slot, std::int32_t ke
 // ---- preferences
 
 void KeyBoardManager::LoadAllKeyBindings() {
+    PlaceStoredKeys();
     keyBindings.clear();
-    for (int i = 0; i < kKeyBoardTypeCount; ++i) {
-        const auto action = static_cast<EKeyBoardType>(i);
-        keyBindings[action] = {LoadKeyBinding(action, EKeySlot::Primary),
-                               LoadKeyBinding(action, EKeySlot::Secondary)};
-    }
+    ForEachSlot([this](auto action, auto slot) {
+        keyBindings[action][IndexOf(slot)] = LoadKeyBinding(action, slot);
+    });
+    FreeIdleDragKey();
+}
+
+// Keys were once stored by what they print. Each stays the one that the player pressed. Where a default would
+// now lie on one of those, the defaults stay where they were, too.
+void KeyBoardManager::PlaceStoredKeys() const {
+    Preferences& preferences = Preferences::Shared();
+    if (preferences.GetInt(kStoredByPlace)) return;
+    const KeyLayout& layout = KeyLayout::Shared();
+    std::set<std::int32_t> stored, standard;
+    ForEachSlot([&](auto action, auto slot) {
+        const std::string name = GetPreferenceKey(action, slot);
+        if (preferences.Has(name))
+            stored.insert(layout.PlaceOfPrinted(preferences.GetInt(name)));
+        else
+            standard.insert(GetDefaultKeyCode(action, slot));
+    });
+    if (stored.empty()) return;
+    const bool isCrowded = std::ranges::any_of(
+        standard, [&](std::int32_t code) { return code != key::kNone && stored.contains(code); });
+    ForEachSlot([&](auto action, auto slot) {
+        const std::string name = GetPreferenceKey(action, slot);
+        if (isCrowded || preferences.Has(name))
+            preferences.SetInt(
+                name, layout.PlaceOfPrinted(preferences.GetInt(name, GetDefaultKeyCode(action, slot))));
+    });
+    preferences.SetInt(kStoredByPlace, 1);
+    preferences.Flush();
+}
+
+// Things are dragged by the mouse alone, but this slot once took keys. Who lost one to it has it back.
+void KeyBoardManager::FreeIdleDragKey() {
+    const std::int32_t idle = GetKeyCode(EKeyBoardType::Drag, EKeySlot::Secondary);
+    if (idle == key::kNone) return;
+    const auto set = [this](EKeyBoardType action, EKeySlot slot, std::int32_t code) {
+        keyBindings[action][IndexOf(slot)] = code;
+        SaveKeyBinding(action, slot, code);
+    };
+    set(EKeyBoardType::Drag, EKeySlot::Secondary, key::kNone);
+    if (IsKeyCodeBound(idle)) return;
+    ForEachSlot([&](auto action, auto slot) {
+        if (GetDefaultKeyCode(action, slot) == idle && GetKeyCode(action, slot) == key::kNone)
+            set(action, slot, idle);
+    });
 }
 
 std::int32_t KeyBoardManager::LoadKeyBinding(EKeyBoardType action, EKeySlot slot) const {
@@ -135,6 +200,7 @@ std::int32_t KeyBoardManager::LoadKeyBinding(EKeyBoardType action, EKeySlot slot
 
 void KeyBoardManager::SaveKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode) {
     Preferences::Shared().SetInt(GetPreferenceKey(action, slot), keyCode);
+    Preferences::Shared().SetInt(kStoredByPlace, 1);
     Preferences::Shared().Flush();
 }
 

@@ -22,7 +22,8 @@ public:
     // The hint that floats beside a button waiting for a key.
     Ref<game::BindingTip> BindingTip;
 
-    // After each change of one slot, with its new key.
+    // After each change of one slot, with its new key; and for all, when the player changes to a layout that
+    // names them otherwise.
     static Event<EKeyBoardType, EKeySlot, std::int32_t> OnKeyBindingChanged;
 
     // ---- this frame
@@ -39,6 +40,8 @@ public:
     // Doesn't look whether another slot holds the default key meanwhile.
     void ResetKeyBinding(EKeyBoardType action, EKeySlot slot);
     void ResetAllKeyBindings();
+    // For texts: the name of the action's first key that is no mouse button, or a dash.
+    std::string GetKeyHint(EKeyBoardType action) const;
     std::optional<std::pair<EKeyBoardType, EKeySlot>> GetKeyTypeByKeyCode(std::int32_t keyCode) const;
     bool IsKeyCodeBound(std::int32_t keyCode) const { return GetKeyTypeByKeyCode(keyCode).has_value(); }
 
@@ -56,6 +59,8 @@ private:
     static constexpr std::string_view PREFERENCE_KEY_PREFIX = "KeyBinding_";
     using KeyState = bool (Input::*)(std::int32_t) const;
 
+    void PlaceStoredKeys() const;
+    void FreeIdleDragKey();
     bool Ask(EKeyBoardType action, KeyState state) const;
     std::int32_t LoadKeyBinding(EKeyBoardType action, EKeySlot slot) const;
     static void SaveKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode);

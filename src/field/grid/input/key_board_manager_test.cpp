@@ -1,5 +1,6 @@
 #include "field/grid/input/key_board_manager.h"
 
+#include "engine/window/key_layout.h"
 #include "field/grid/input/input_fixture.h"
 
 #include <gmock/gmock.h>
@@ -41,6 +42,47 @@ TEST_F(KeyBoardManagerTest, AChangedKeySurvivesARestart) {
     EXPECT_EQ(reborn.GetKeyCode(Action::Interact, kPrimary), 'f');
     // Fixed keys are never read back.
     EXPECT_EQ(reborn.GetKeyCode(Action::Escape, kPrimary), key::kEscape);
+}
+
+// A French player of the days when keys went by what they print.
+struct KeysStoredByWhatTheyPrint : KeyBoardManagerTest {
+    void Store(std::initializer_list<std::pair<const char*, std::int32_t>> stored) {
+        for (const auto& [name, code] : stored)
+            Preferences::Shared().SetInt(Format("KeyBinding_{0}", name), code);
+        KeyLayout::Shared().Set({{'w', 'z'}, {'z', 'w'}, {'a', 'q'}, {'q', 'a'}, {'m', ','}, {';', 'm'}});
+        keys.LoadAllKeyBindings();
+        // Only once.
+        keys.LoadAllKeyBindings();
+    }
+    std::int32_t Key(Action action) { return keys.GetKeyCode(action, kPrimary); }
+};
+
+TEST_F(KeysStoredByWhatTheyPrint, StayTheOnesThatWerePressed) {
+    Store({{"Up_Primary", 'z'}, {"Left_Primary", 'q'}, {"DragonSkill_Primary", 'a'}, {"Sell_Primary", 'm'}});
+    EXPECT_EQ(Key(Action::Up), 'w');
+    EXPECT_EQ(Key(Action::Left), 'a');
+    EXPECT_EQ(Key(Action::DragonSkill), 'q');
+    EXPECT_EQ(Key(Action::Sell), ';');
+    EXPECT_EQ(Key(Action::Down), 's');
+    // What is stored from now on goes by the place.
+    keys.SetKeyBinding(Action::Sell, kPrimary, 'z', false);
+    keys.LoadAllKeyBindings();
+    EXPECT_EQ(Key(Action::Sell), 'z');
+}
+
+TEST_F(KeysStoredByWhatTheyPrint, LeaveTheOthersWhereTheyWereIfTheyLieInTheWay) {
+    Store({{"Sell_Primary", 'z'}});
+    EXPECT_EQ(Key(Action::Sell), 'w');
+    EXPECT_EQ(Key(Action::Up), 'z');
+    EXPECT_EQ(Key(Action::Left), 'q');
+}
+
+TEST_F(KeyBoardManagerTest, AKeyOnceGivenToDraggingGoesBackToWhoLostIt) {
+    keys.SetKeyBinding(Action::Drag, kSecondary, 'w', true);
+    ASSERT_EQ(keys.GetKeyCode(Action::Up, kPrimary), key::kNone);
+    keys.LoadAllKeyBindings();
+    EXPECT_EQ(keys.GetKeyCode(Action::Up, kPrimary), 'w');
+    EXPECT_EQ(keys.GetKeyCode(Action::Drag, kSecondary), key::kNone);
 }
 
 TEST_F(KeyBoardManagerTest, TakesAKeyFromAnotherActionOnlyWhenToldTo) {
