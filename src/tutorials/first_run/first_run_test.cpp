@@ -12,7 +12,9 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
+#include "engine/window/key_layout.h"
 #include "field/entities/field_item.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
@@ -29,6 +31,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 #include "testing/play_units.h"
 #include "tutorials/first_run/shop_tutorials.h"
 #include "tutorials/guide_system_toggle_resolver.h"
@@ -37,6 +40,8 @@
 #include "tutorials/steps/tutorial_runner.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/tooltips/tooltip_trigger.h"
+
+#include <gmock/gmock.h>
 
 namespace game {
 namespace {
@@ -241,6 +246,61 @@ TEST_F(FirstRun, ThePopupSpeaksOfKeysOrOfFingersAsThePlayerChanges) {
     EXPECT_EQ(text(), ofKeys);
 }
 
+struct KeyboardLayout {
+    const char* name;
+    // At the places of W, A, S, D and R.
+    std::u32string_view printed;
+    Names named;
+};
+const KeyboardLayout kKeyboardLayouts[] = {{"American", U"wasdr", {"W", "A", "S", "D", "R"}},
+                                           {"French", U"zqsdr", {"Z", "Q", "S", "D", "R"}},
+                                           {"German", U"wasdr", {"W", "A", "S", "D", "R"}},
+                                           {"Hebrew", U"'שדגר", {"W", "ש", "ד", "ג", "ר"}},
+                                           {"Russian", U"цфывк", {"Ц", "Ф", "Ы", "В", "К"}}};
+
+TEST_F(FirstRun, TheFourKeysAtTheLeftHandWalkAndHaveTheirOwnNamesOnEveryLayout) {
+    Begin();
+    const auto text = [] {
+        return PlainText(dynamic_cast<TutorialPopupUI&>(*Current()->FindModule<PopupModule>()->View())
+                             .contentText->Text());
+    };
+    const auto use = [](const KeyboardLayout& layout) {
+        KeyLayout::Signs signs;
+        for (std::size_t i = 0; i < layout.printed.size(); ++i)
+            signs[std::string_view("wasdr")[i]] = layout.printed[i];
+        KeyLayout::Shared().Set(std::move(signs));
+    };
+    FollowTo("旋转物品指引");
+    for (const KeyboardLayout& layout : kKeyboardLayouts) {
+        use(layout);
+        EXPECT_NE(text().find("press " + layout.named[4] + " while"), std::string::npos) << text();
+    }
+    FollowTo("移动玩家");
+    const engine::Transform& princess = PlayerController::MainPlayer()->Transform();
+    for (const KeyboardLayout& layout : kKeyboardLayouts) {
+        SCOPED_TRACE(layout.name);
+        use(layout);
+        const Names& keys = layout.named;
+        EXPECT_NE(text().find(Format("Walk with {0}, {1}, {2} and {3}.", keys[0], keys[1], keys[2], keys[3])),
+                  std::string::npos)
+            << text();
+        for (const auto& [place, way] : {std::pair{'w', Vector2{0, 1}}, {'s', {0, -1}}}) {
+            const Vector2 before = princess.Position().XY();
+            HoldKey(place);
+            Run(0.2);
+            ReleaseKey(place);
+            EXPECT_GT(Dot(princess.Position().XY() - before, way), 0.1f) << place;
+        }
+    }
+    for (const auto& [place, way] : {std::pair{'a', Vector2{-1, 0}}, {'d', {1, 0}}}) {
+        const Vector2 before = princess.Position().XY();
+        HoldKey(place);
+        Run(0.2);
+        ReleaseKey(place);
+        EXPECT_GT(Dot(princess.Position().XY() - before, way), 0.1f) << place;
+    }
+}
+
 TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     Begin();
     FollowTo("信物介绍");
@@ -299,6 +359,25 @@ TEST_F(FirstRun, WhoeverHasBeenGuidedBeforeCanSkipTheGuideOfEachRound) {
     for (std::int32_t round = 0; round < 4; ++round) {
         if (round > 0) LevelManager::Instance()->SkipRound(round);
         ASSERT_NO_FATAL_FAILURE(skipShop(round));
+    }
+}
+
+TEST_F(FirstRun, WhoeverSkipsTheThirdShopsGuideHasItsGiftsAllTheSame) {
+    Begin();
+    FollowTo("商店介绍");
+    // From now on he may skip.
+    QuitAndContinue();
+    LevelManager::Instance()->SkipRound(2);
+    for (const char* step : {"储藏箱提示", "合成物品", "合成储物箱物品"}) {
+        SCOPED_TRACE(step);
+        FollowTo(step);
+        Click(Find("SkipTutorial"));
+        Run(2);
+        std::vector<std::string> gifts;
+        for (const StorageBoxItem* item : Stored()) gifts.push_back(item->ID());
+        EXPECT_THAT(gifts, testing::UnorderedElementsAre("P_TransparentCrystal", "P_SparkleFiber"));
+        // Back to the beginning of this shop.
+        QuitAndContinue();
     }
 }
 

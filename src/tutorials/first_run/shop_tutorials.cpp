@@ -227,8 +227,20 @@ void Wave3::EnterCombineStep(TutorialStep& step) {
         if (id == TutorialGiftGeneIdA || id == TutorialGiftGeneIdB)
             AfterInStep(0, true, [id] { GrantTutorialCombineGene(id); });
     });
-    GrantTutorialCombineGene(TutorialGiftGeneIdA);
-    AfterInStep(TutorialGiftSecondItemDelay, false, [] { GrantTutorialCombineGene(TutorialGiftGeneIdB); });
+    GiveNextGift();
+    AfterInStep(TutorialGiftSecondItemDelay, false, [this] { GiveNextGift(); });
+}
+
+void Wave3::GiveNextGift() {
+    constexpr const char* kGifts[] = {TutorialGiftGeneIdA, TutorialGiftGeneIdB};
+    if (givenGifts_ < std::size(kGifts)) GrantTutorialCombineGene(kGifts[givenGifts_++]);
+}
+
+void Wave3::SkipTutorial() {
+    if (!IsRunning()) return;
+    StopTutorial();
+    GiveNextGift();
+    GiveNextGift();
 }
 
 void Wave3::EnterLockStep(TutorialStep& step) {

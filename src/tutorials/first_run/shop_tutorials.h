@@ -96,6 +96,8 @@ private:
     bool Prepare() override;
     void OnStepEnter(TutorialStep& step) override;
     void OnStepExit(TutorialStep& step) override;
+    // The gifts are his either way.
+    void SkipTutorial() override;
     std::vector<ScriptedStep> ScriptedSteps() const override {
         return {{storageboxStepName},
                 {combineIntroStepName, true},
@@ -105,9 +107,12 @@ private:
     // Empty when no recipe joins the two gifts.
     static std::string ResolveCombineGeneResultId();
     void EnterCombineStep(TutorialStep& step);
+    void GiveNextGift();
     void EnterLockStep(TutorialStep& step);
     void TryAutoCompleteLockShopItemStep(const TutorialStep& step);
     void ApplyLockShopItemHighlight(const TutorialStep& step, bool isOn) const;
+
+    std::size_t givenGifts_ = 0;
 };
 
 // Gives the run's one free connector.
