@@ -188,7 +188,7 @@ void ShopSlot::UnlockItem() {
 }
 
 void ShopSlot::SwitchLockState() {
-    if (hasDiscount_) return;
+    if (hasDiscount_) return PlayShakeEffect();
     const bool wasLocked = locked_;
     wasLocked ? UnlockItem() : LockItem();
     unit_moves::PlaySound(wasLocked ? AudioKey::_SFX_Interact_Shop_UnlockItem

@@ -237,6 +237,24 @@ TEST_F(Shop, ForcedDiscountsHalveEveryPriceThatStaysAboveTheReward) {
         EXPECT_EQ(ShopSlotAt(i).ShopItem()->Cost(), prices[i]);
 }
 
+TEST_F(Shop, AHalfPriceOfferShakesAtTheClickThatWouldLockIt) {
+    Open();
+    StockShop(*this, {"T_Pistol"});
+    Store().SetForceAllDiscounts(true);
+    Run(0.5);
+    const ShopSlot& slot = ShopSlotAt(0);
+    const engine::Transform& tag = *slot.GetTutorialCostTagTransform();
+    const Vector3 rest = tag.LocalPosition();
+    float farthest = 0;
+    Click(tag.Object());
+    for (int frame = 0; frame < 12; ++frame, Step())
+        farthest = std::max(farthest, Distance(tag.LocalPosition(), rest));
+    EXPECT_GT(farthest, 1);
+    EXPECT_FALSE(slot.Locked());
+    Run(0.5);
+    EXPECT_LT(Distance(tag.LocalPosition(), rest), 0.01f);
+}
+
 TEST_F(Shop, TwoPistolsCombineOnTheField) {
     Open();
     const Vector2 spot = FreeSpot(3);

@@ -11,15 +11,19 @@
 #include "engine/scene/process_hooks.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/obstacle_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
+#include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "meta/achievement_events.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "presentation/audio/audio_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
@@ -42,6 +46,9 @@ Event<> SkillManager::OnActiveSkillUsed;
 
 namespace {
 
+// Only its changes count: a press that adds none, spends nothing and asks nothing was in vain.
+std::int32_t shownCasts = 0;
+
 REGISTER_HOOK(ProcessStage::Reset, "SkillManager", [] { SkillManager::OnActiveSkillUsed.Clear(); });
 
 bool Answers(const SkillDataSO& data, ESkillTriggerType trigger) {
@@ -63,6 +70,23 @@ bool DidConsumeActiveSkillResource(const Skill* skill, float cooldownBefore, std
 
 void PlayCoolingSound() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_Skill_Cooling);
+}
+
+void SayWhyNot(const Component& where, std::string_view key) {
+    if (auto* texts = FloatingTextManager::TryGetExisting())
+        texts->ShowItemActionFailure(where.Transform().Position(), key);
+}
+
+// The skills look ready, so each pillar says that it is the reason.
+void SayThatPillarsSilence(engine::World& world) {
+    for (const ObstacleBase* obstacle : world.FindAll<ObstacleBase>())
+        if (!obstacle->IsDead() && obstacle->Data() && obstacle->Data()->ID == ObstacleIds::kSilencePillar)
+            SayWhyNot(*obstacle, "SkillsSilenced");
+}
+
+bool IsAwaitingInput(const std::shared_ptr<Skill>& skill) {
+    const auto* interactive = dynamic_cast<const IInteractiveActiveSkill*>(skill.get());
+    return interactive && interactive->IsAwaitingInput();
 }
 
 SkillInventorySystem* TryGetInventory() {
@@ -301,13 +325,13 @@ void SkillManager::TryExecuteManualSkill() {
     if (!NewMetaSkillHelpers::IsInCombat()) return;
     const SkillList skills = GetManualActiveSkills();
     if (skills.empty()) return;
-    for (const auto& skill : skills) {
-        auto* interactive = dynamic_cast<IInteractiveActiveSkill*>(skill.get());
-        if (!interactive || !interactive->IsAwaitingInput()) continue;
-        if (Clock().TimeScale() > 0 && !GameplayInputGate::IsLocked()) interactive->SubmitInput();
+    if (const auto waiting = std::ranges::find_if(skills, IsAwaitingInput); waiting != skills.end()) {
+        if (Clock().TimeScale() > 0 && !GameplayInputGate::IsLocked())
+            dynamic_cast<IInteractiveActiveSkill&>(**waiting).SubmitInput();
         return;
     }
     const bool isSilenced = obstacles && obstacles->IsActiveSkillBlocked();
+    if (isSilenced) SayThatPillarsSilence(World());
     if (isSilenced || std::ranges::none_of(skills, &Skill::CanExecute))
         PlayCoolingSound();
     else
@@ -315,6 +339,7 @@ void SkillManager::TryExecuteManualSkill() {
 }
 
 void SkillManager::CastReadySkills(const SkillList& skills) {
+    const std::int32_t castsBefore = shownCasts;
     bool wasUsed = false;
     for (const auto& skill : skills) {
         Skill* spender = skill->GetResourceConsumptionSkill();
@@ -334,6 +359,9 @@ void SkillManager::CastReadySkills(const SkillList& skills) {
                                       {"effect_coverage", "resource_consumption_only"}});
         });
     }
+    const PlayerController* player = PlayerController::MainPlayer();
+    if (!wasUsed && shownCasts == castsBefore && std::ranges::none_of(skills, IsAwaitingInput) && player)
+        SayWhyNot(*player, "SkillWithoutTarget");
     if (wasUsed) OnActiveSkillUsed.Raise();
 }
 
@@ -342,6 +370,7 @@ void SkillManager::NotifyDeferredActiveSkillUsed() {
 }
 
 void SkillManager::PlaySkillCastFeedback() {
+    ++shownCasts;
     if (_skillCastFeedback) _skillCastFeedback->Play();
 }
 

@@ -1,12 +1,23 @@
 #include "skills/skill_manager.h"
 
+#include "core/language/localization_kit.h"
+#include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/skill_registry.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_units.h"
+
+#include <gmock/gmock.h>
 
 namespace game {
 namespace {
@@ -41,6 +52,55 @@ TEST_F(OwnedSkills, OneThatThrowsIsLoggedOnceAndStopsNoOther) {
 
     EXPECT_NEAR(coal.Cooldown(), cooldown - 1, 0.05);
     EXPECT_EQ(log.Count(LogType::Error) + log.Count(LogType::Exception), 1);
+}
+
+// What a cast does is often not to be seen on the field, and who gets no answer takes the key for broken.
+TEST_F(OwnedSkills, EachActiveOnePressedInAFirstFightWorksOrSaysWhyNot) {
+    const std::string kRefusal = LocalizationKit::GetLocalizedText("FloatingText", "SkillWithoutTarget");
+    const auto press = [&](const std::string& id) -> std::string {
+        StartAtFirstShop(*this);
+        for (int i = 0; i < 3; ++i) {
+            const Vector2 spot = FreeSpot();
+            GridUnit* gun = BuyOnto(*this, "T_Pistol", spot);
+            if (!gun) return "no gun stands on the board";
+            Hurt(gun->Get<TowerBase>(), 3);
+        }
+        Skill& skill = GrantSkill(*this, id);
+        StartFight(*this);
+        if (!RunUntil([] { return !EnemiesOnField().empty(); }, 30)) return "nobody came";
+        Run(1);
+        const Skill& payer = *skill.GetResourceConsumptionSkill();
+        const float cooldown = payer.Cooldown();
+        const std::int32_t uses = payer.UseTimes();
+        bool isRefused = false;
+        const Subscription watching = FloatingTextManager::Instance()->textShown.Subscribe(
+            [&](std::string_view text, auto) { isRefused |= text == kRefusal; });
+        PressKey(key::kSpace);
+        Step(2);
+        const auto* interactive = dynamic_cast<const IInteractiveActiveSkill*>(&skill);
+        const bool hasWorked = payer.UseTimes() < uses || payer.Cooldown() > cooldown ||
+                               (interactive && interactive->IsAwaitingInput());
+        return hasWorked != isRefused ? "" : isRefused ? "it works, and says that it doesn't" : "no answer";
+    };
+    EXPECT_EQ(FaultsAmong(MembersOf(Family::ActiveSkills), press), "");
+}
+
+TEST_F(OwnedSkills, TheMagneticJarsFreePressIsNoRefusal) {
+    const Skill& jar = GrantSkill(*this, "S_MagneticJar");
+    TowerBase& wall = PutTower(*this, "T_SapphireWall", {1, 1});
+    StartQuietFight(*this);
+    std::vector<std::string> texts;
+    const Subscription watching = FloatingTextManager::Instance()->textShown.Subscribe(
+        [&](std::string_view text, auto) { texts.emplace_back(text); });
+    wall.SetArmor(5);
+    PlayerController::MainPlayer()->Transform().SetPosition(wall.Transform().Position());
+    Run(0.3);
+    texts.clear();
+    PressKey(key::kSpace);
+    Run(0.3);
+    EXPECT_EQ(wall.Armor(), 0);
+    EXPECT_EQ(jar.UseTimes(), jar.UseTimesMax());
+    EXPECT_THAT(texts, testing::Not(testing::Contains("Nothing to use it on here")));
 }
 
 TEST_F(OwnedSkills, AStoredLevelIsKeptWithinBoundsAndAnUnknownIdIsPassedOver) {

@@ -45,6 +45,23 @@ bool IsGameplayInputEnabled() {
     return input && input->GameplayInputEnabled();
 }
 
+// The dragon and the stones stay where they are, unless a rule frees them.
+bool IsRooted(const GridUnit& unit) {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    if (unit.UnitType() == GridUnitType::Basement)
+        return !unit.IsFreelyMovableDragon() && !(level && level->CanBasementBeMoved());
+    return unit.UnitType() == GridUnitType::Obstacle && !(level && level->CanObstacleBeMoved());
+}
+
+void SayWhyNot(const GridUnit& unit, std::string_view key) {
+    if (auto* texts = FloatingTextManager::TryGetExisting())
+        texts->ShowItemActionFailure(unit.Transform().Position(), key);
+}
+
+void SayIfTheFightHoldsIt(const GridUnit& unit) {
+    if (IsLevelIn(LevelState::Combat) && !unit.CanMoveInCurrentPhase()) SayWhyNot(unit, "ItemMovesInShop");
+}
+
 void PlayClick() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
 }
@@ -65,17 +82,11 @@ bool GridUnit::CanEnterPickInputState(bool showFixedNotice) const {
     if (MechanicalSeedRuntime::IsMaturing()) return false;
     const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
     if (hand && hand->IsHoldingUnit() && hand->SelectedUnit() != this) return false;
-    if (ObstaclePlacementRules::IsMovementBlocked(this)) {
-        auto* texts = FloatingTextManager::TryGetExisting();
-        if (showFixedNotice && CanMoveInCurrentPhase() && IsGameplayInputEnabled() && texts)
-            texts->ShowItemActionFailure(Transform().Position(), "ItemFixedCannotMove");
-        return false;
-    }
-    const LevelManager* level = LevelManager::TryGetExisting();
-    if (UnitType() == GridUnitType::Basement)
-        return IsFreelyMovableDragon() || (level && level->CanBasementBeMoved());
-    if (UnitType() == GridUnitType::Obstacle) return level && level->CanObstacleBeMoved();
-    return UnitType() != GridUnitType::UnlockChunk;
+    if (UnitType() == GridUnitType::UnlockChunk) return false;
+    const bool isHeld = ObstaclePlacementRules::IsMovementBlocked(this) || IsRooted(*this);
+    if (isHeld && showFixedNotice && CanMoveInCurrentPhase() && IsGameplayInputEnabled())
+        SayWhyNot(*this, "ItemFixedCannotMove");
+    return !isHeld;
 }
 
 void GridUnit::SetGlobalSuppressClickPick() {
@@ -115,6 +126,7 @@ void GridUnit::OnOverlayMouseOver() {
     if (PointerTravel() >= threshold) {
         _dragPicked = true;
         _longPressHolding = false;
+        SayIfTheFightHoldsIt(*this);
         Pick();
     } else if (Clock().UnscaledTime() - _pressStartTime >= static_cast<double>(longPressDuration)) {
         _longPressHolding = true;
@@ -166,6 +178,7 @@ void GridUnit::Pick() {
 void GridUnit::ClickPick() {
     if (!CanBePicked() || IsSuppressed(Clock())) return;
     PlayClick();
+    SayIfTheFightHoldsIt(*this);
     if (CanMoveInCurrentPhase()) BeginPickInteraction(true);
 }
 

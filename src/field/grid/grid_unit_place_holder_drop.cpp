@@ -20,6 +20,7 @@
 #include "mechanics/links/link_manager.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/particle_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 
@@ -231,7 +232,13 @@ void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {
     if (!coatings) return HandlePlaceFailed();
     const auto result = coatings->ApplyCoating(target, GetCoatingID(selectedUnit.Get()), false);
     if (result.IsSameCoating) GameLog::LogInfo("[GridUnitPlaceHolder] 同名涂料，放回原位");
-    if (result.IsSameCoating || !result.Success) return HandlePlaceFailed();
+    if (result.IsSameCoating || !result.Success) {
+        // The tiles were green: they only tell that something would fit there.
+        if (auto* texts = FloatingTextManager::TryGetExisting())
+            texts->ShowItemActionFailure(target->Transform().Position(),
+                                         result.IsSameCoating ? "CoatingAlreadyThere" : "CoatingOnlyForGuns");
+        return HandlePlaceFailed();
+    }
 
     if (auto* particles = ParticleManager::TryGetExisting())
         particles->PlayOneShot("OnCoatingApply", target->GetPosition());

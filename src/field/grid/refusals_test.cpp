@@ -1,0 +1,74 @@
+#include "core/language/localization_kit.h"
+#include "economy/coin_manager.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/obstacle_base.h"
+#include "field/grid/grid_unit.h"
+#include "presentation/floating_text/floating_text_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+// What the field says when a hand can't have its way.
+class RefusedOnTheField : public PlayFixture {
+protected:
+    void SetUp() override { StartOnOpenBoard(*this); }
+
+    // The keys of the table's refusals that are said within a moment.
+    std::string AnswerTo(FunctionRef<void()> act) {
+        constexpr const char* kRefusals[] = {"CoatingOnlyForGuns", "CoatingAlreadyThere", "ItemMovesInShop",
+                                             "ItemFixedCannotMove"};
+        std::string answer;
+        const Subscription watching =
+            FloatingTextManager::Instance()->textShown.Subscribe([&](std::string_view text, auto) {
+                for (const char* key : kRefusals)
+                    if (text == LocalizationKit::GetLocalizedText("FloatingText", key)) answer += key;
+            });
+        act();
+        Step(3);
+        return answer;
+    }
+    std::string AnswerToOffer(const GridUnit& target) {
+        return AnswerTo([&] { Drag(*ShopSlotAt(0).ShopItem(), target); });
+    }
+};
+
+TEST_F(RefusedOnTheField, ACoatingSaysWhyItComesBack) {
+    const GridUnit &gun = PutUnit(*this, "T_Pistol", {1, 2}), &charm = PutUnit(*this, "P_Scope", {1, 5});
+    for (const char* coating : {"P_AlloyCoating", "P_GildedCoating", "P_KineticCoating", "P_LegendCoating"}) {
+        SCOPED_TRACE(coating);
+        CoinManager::Instance()->SetCoin(20);
+        StockShop(*this, {coating});
+        EXPECT_EQ(AnswerToOffer(charm), "CoatingOnlyForGuns");
+        EXPECT_EQ(AnswerToOffer(gun), "");
+        StockShop(*this, {coating});
+        EXPECT_EQ(AnswerToOffer(gun), "CoatingAlreadyThere");
+    }
+}
+
+TEST_F(RefusedOnTheField, WhatCantBeMovedNowSaysSo) {
+    const GridUnit& gun = PutUnit(*this, "T_Pistol", {1, 2});
+    const ObstacleBase& stone = PutObstacle(*this, "O_Stone", {6, 6});
+    const Aim elsewhere = AimAtCell({3, 5});
+    EXPECT_EQ(AnswerTo([&] { Drag(stone, elsewhere); }), "ItemFixedCannotMove");
+    EXPECT_EQ(AnswerTo([&] { Drag(DragonUnit(), elsewhere); }), "ItemFixedCannotMove");
+    EXPECT_EQ(AnswerTo([&] { Drag(gun, AimAtCell({1, 3})); }), "");
+
+    StartQuietFight(*this, "Gun");
+    EXPECT_EQ(AnswerTo([&] { Drag(gun, elsewhere); }), "ItemMovesInShop");
+    EXPECT_EQ(AnswerTo([&] { Click(gun); }), "ItemMovesInShop");
+    // She breaks stones on a click, and aims at an enemy in front of a gun.
+    EXPECT_EQ(AnswerTo([&] { Click(stone); }), "");
+    const EnemyBase& enemy = PutDummy(*this, gun.Transform().Position().XY());
+    Run(0.5);
+    EXPECT_EQ(AnswerTo([&] { Click(enemy); }), "");
+}
+
+}  // namespace
+}  // namespace game
