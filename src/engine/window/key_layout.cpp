@@ -34,6 +34,7 @@ bool KeyLayout::IsUsSign(std::int32_t code) {
 }
 
 void KeyLayout::Set(Signs signs) {
+    std::erase_if(signs, [](const auto& key) { return key.second == static_cast<char32_t>(key.first); });
     if (signs == signs_) return;
     signs_ = std::move(signs);
     changed.Raise();

@@ -7,9 +7,11 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/test_mode.h"
+#include "engine/input/input.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
 #include "engine/window/key_layout.h"
@@ -18,6 +20,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "run/hud/enemy_spawn_point_tips.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
@@ -38,6 +41,7 @@
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_modules.h"
 #include "tutorials/steps/tutorial_runner.h"
+#include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/tooltips/tooltip_trigger.h"
 
@@ -103,6 +107,30 @@ protected:
             EXPECT_FALSE(box.Overlaps(ScreenRect(*counter)));
     }
 
+    Rect PopupBox() { return ScreenRect(Current()->FindModule<PopupModule>()->View()->Object()); }
+    // Neither it nor the popup covers the other.
+    void ExpectWhole(const SceneObject* thing) {
+        if (thing && thing->IsActive())
+            EXPECT_FALSE(PopupBox().Overlaps(ScreenRect(*thing))) << thing->Path();
+    }
+    void ExpectTheSignsForTheEnemiesAreWhole() {
+        for (const auto& sign : Find<EnemySpawnPointTipManager>().ActiveTips()) {
+            ExpectWhole(&sign->body->Object());
+            ExpectWhole(sign->arrowAnchor->FindChild("Picture"));
+        }
+    }
+    void ExpectRoomForTheTipOfEachSkill() {
+        const Aim before = Aim::OnScreen(Input::Shared().Pointer());
+        for (const SkillItemUI* slot : World().FindAll<SkillItemUI>()) {
+            MoveTo(*slot);
+            Run(0.6);
+            ExpectWhole(slot->tooltip.Get());
+            ExpectWhole(slot->skillBondHintPanel.Get());
+        }
+        MoveTo(before);
+        Run(0.6);
+    }
+
     // The popup is whole on the screen and clear of the tooltip, and the arrow leads to what its text speaks
     // of.
     void JudgeTheScreen() {
@@ -120,6 +148,9 @@ protected:
         if (const TooltipDisplayer* tip = TooltipManager::Instance()->CurrentTooltipDisplayer();
             tip && tip->IsShown())
             EXPECT_FALSE(box.Overlaps(ScreenRect(*tip->UIPanel)));
+
+        ExpectTheSignsForTheEnemiesAreWhole();
+        ExpectRoomForTheTipOfEachSkill();
 
         const auto* arrow = Current()->FindModule<ArrowModule>();
         if (!arrow) return;
@@ -402,6 +433,36 @@ TEST_F(FirstRun, ThePopupMakesWayForTheTooltipOfEveryOffer) {
         ASSERT_TRUE(TooltipManager::Instance()->CurrentTooltipDisplayer());
         JudgeTheScreen();
         if (slot == &ShopSlotAt(1)) SavePicture("tutorial_tooltip");
+    }
+}
+
+TEST_F(FirstRun, ThePopupMakesWayForWhatTheTwoGiftsMake) {
+    Begin();
+    FollowTo("合成储物箱物品");
+    Run(3);
+    BeginDrag(*Stored().at(0));
+    DragTo(*Stored().at(1));
+    Run(1);
+    SavePicture("tutorial_combine");
+    const auto& preview = Find<QuickCombinePreviewPanel>();
+    ASSERT_TRUE(preview.IsShowing());
+    ExpectWhole(preview.panelRect.Get());
+    ExpectWhole(TooltipManager::Instance()->geneTooltipDisplayer->UIPanel.Get());
+    Drop();
+    Run(1);
+}
+
+TEST_F(FirstRun, ThePopupStandsClearOfWhereverTheEnemiesComeFrom) {
+    Begin();
+    for (const char* step : {"商店介绍", "规划防线", "储藏箱提示"}) {
+        FollowTo(step);
+        EnemySpawnPointTipUI& sign = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
+        for (int degrees = 0; degrees < 360; degrees += 15) {
+            SCOPED_TRACE(degrees);
+            sign.Initialize(static_cast<float>(degrees), {});
+            Run(0.5);
+            ExpectTheSignsForTheEnemiesAreWhole();
+        }
     }
 }
 

@@ -12,8 +12,13 @@
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "run/hud/enemy_spawn_point_tips.h"
 #include "run/loop/level_manager.h"
+#include "skills/hud/skill_item_ui.h"
+#include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/tooltips/tooltip_manager.h"
+
+#include <limits>
 
 namespace game {
 
@@ -38,14 +43,40 @@ constexpr Vector2 kPopupPlaces[] = {{0, 0},         {0, 0.25f},       {0, -0.25f
                                     {-0.25f, 0},    {0.25f, 0},       {-0.25f, 0.25f},
                                     {0.25f, 0.25f}, {-0.25f, -0.25f}, {0.25f, -0.25f}};
 
-// A popup that makes way keeps this far from the tooltip and the screen's edge, and covers this share of its
+// A popup that makes way keeps this far from what is read and the screen's edge, and covers this share of its
 // way in a second. It stays below the bars at the top: whoever looks at an offer counts the coins.
-constexpr float kPopupClearance = 12, kPopupRiseRate = 18, kTopBars = 104;
+constexpr float kPopupClearance = 12, kPopupRate = 18, kTopBars = 104;
 // In the shop it stays off the counter, where things are bought and sold.
 constexpr float kShopCounter = 256;
+// Beside the board there is nothing to hide, so it goes up or down if it can.
+constexpr float kSidewaysCost = 10;
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
+
+// What the player has called up, in the canvas's units, and what tells him where the enemies come from.
+std::vector<Rect> ThingsToRead(engine::World& world, const RectTransform& canvas) {
+    std::vector<Rect> found;
+    const auto add = [&](const SceneObject* thing) {
+        if (const RectTransform* rect = thing && thing->IsActive() ? thing->Transform().TryRect() : nullptr)
+            found.push_back(BoundsIn(canvas, *rect));
+    };
+    if (const TooltipManager* tooltips = TooltipManager::TryGetExisting())
+        for (const TooltipDisplayer* tooltip :
+             {tooltips->towerTooltipDisplayer.Get(), tooltips->geneTooltipDisplayer.Get(),
+              tooltips->TerrainTooltipDisplayer()})
+            if (tooltip && tooltip->IsShown()) found.push_back(BoundsIn(canvas, *tooltip->PanelRect()));
+    for (const SkillItemUI* slot : world.FindAll<SkillItemUI>())
+        for (const SceneObject* part : {&slot->Object(), slot->tooltip.Get(), slot->skillBondHintPanel.Get()})
+            add(part);
+    for (const QuickCombinePreviewPanel* preview : world.FindAll<QuickCombinePreviewPanel>())
+        if (preview->IsShowing()) add(preview->panelRect.Get());
+    for (const EnemySpawnPointTipUI* sign : world.FindAll<EnemySpawnPointTipUI>())
+        for (const SceneObject* part :
+             {&sign->body->Object(), sign->arrowAnchor->FindChild("Picture"), sign->tipLabel.Get()})
+            add(part);
+    return found;
+}
 
 template <class View>
 View* TakeIdle(View* (*create)()) {
@@ -93,27 +124,53 @@ void Popup::OnCreate() {
 }
 
 void Popup::OnLateUpdate() {
-    const float step = (RiseAboveTooltip() - rise_) * Clamp01(kPopupRiseRate * Clock().UnscaledDelta());
+    const float share = std::exchange(isNew_, false) ? 1 : Clamp01(kPopupRate * Clock().UnscaledDelta());
+    const Vector2 step = (FindWayClear() - shift_) * share;
     RectTransform& rect = Transform().MakeRect();
-    rise_ += step;
-    rect.SetAnchoredPosition(rect.AnchoredPosition() + Vector2{0, step});
+    shift_ += step;
+    rect.SetAnchoredPosition(rect.AnchoredPosition() + step);
 }
 
-float Popup::RiseAboveTooltip() const {
-    const TooltipManager* tooltips = TooltipManager::TryGetExisting();
-    const TooltipDisplayer* tooltip = tooltips ? tooltips->CurrentTooltipDisplayer() : nullptr;
+Vector2 Popup::FindWayClear() {
     const RectTransform* canvas = Transform().Parent() ? Transform().Parent()->TryRect() : nullptr;
-    if (!tooltip || !tooltip->IsShown() || !canvas) return 0;
-    const Rect other = BoundsIn(*canvas, *tooltip->PanelRect()), screen = canvas->LocalRect();
+    if (!canvas) return {};
     Rect home = BoundsIn(*canvas, Transform().MakeRect());
-    home.y -= rise_;
-    if (!home.Overlaps(other)) return 0;
-    // Where there is no room above, it goes below. Tooltips are drawn over it in any case.
-    const float up = other.y + other.height + kPopupClearance - home.y,
-                down = other.y - kPopupClearance - home.y - home.height;
-    const float highest = screen.y + screen.height - kTopBars - kPopupClearance - home.y - home.height;
-    const float floor = screen.y + (LevelManager::CurrentState() == LevelState::Shop ? kShopCounter : 0);
-    return up > highest && home.y + down >= floor ? down : std::min(up, highest);
+    home.x -= shift_.x;
+    home.y -= shift_.y;
+    const std::vector<Rect> taken = ThingsToRead(World(), *canvas);
+    const auto isClear = [&](const Rect& place) {
+        return std::ranges::none_of(taken, [&](const Rect& other) { return place.Overlaps(other); });
+    };
+    // The signs on the board bob up and down. It moves out of their way once, and comes back when something
+    // goes.
+    const bool hasChanged = std::exchange(thingsToRead_, taken.size()) != taken.size();
+    if (!hasChanged && isClear({home.x + goal_.x, home.y + goal_.y, home.width, home.height})) return goal_;
+    goal_ = {};
+    if (isClear(home)) return goal_;
+
+    Rect room = canvas->LocalRect();
+    const float floor = LevelManager::CurrentState() == LevelState::Shop ? kShopCounter : kPopupClearance;
+    room = Rect::FromMinMax(room.Min() + Vector2{kPopupClearance, floor},
+                            room.Max() - Vector2{kPopupClearance, kTopBars + kPopupClearance});
+    // Just above, below or beside one of them, or as high as it can go.
+    std::vector<float> columns{0}, rows{0, room.YMax() - home.YMax()};
+    for (const Rect& other : taken) {
+        columns.push_back(other.XMax() + kPopupClearance - home.x);
+        columns.push_back(other.x - kPopupClearance - home.XMax());
+        rows.push_back(other.YMax() + kPopupClearance - home.y);
+        rows.push_back(other.y - kPopupClearance - home.YMax());
+    }
+    float leastCost = std::numeric_limits<float>::max();
+    for (const float x : columns)
+        for (const float y : rows) {
+            const Rect place{home.x + x, home.y + y, home.width, home.height};
+            const float cost = std::abs(y) + std::abs(x) * kSidewaysCost;
+            const bool fits = room.Contains(place.Min()) && room.Contains(place.Max());
+            if (cost >= leastCost || !fits || !isClear(place)) continue;
+            leastCost = cost;
+            goal_ = {x, y};
+        }
+    return goal_;
 }
 
 void Popup::Setup(const Contents& contents) {
@@ -126,7 +183,9 @@ void Popup::Setup(const Contents& contents) {
     buttonText->SetText(contents.buttonText);
     buttonContainer->SetActive(contents.showButton);
     SetupTriangle(contents.showTriangle);
-    rect.SetAnchoredPosition(rect.AnchoredPosition() - Vector2{0, std::exchange(rise_, 0)});
+    rect.SetAnchoredPosition(rect.AnchoredPosition() - std::exchange(shift_, {}));
+    thingsToRead_ = 0;
+    isNew_ = true;
     Layouts::RebuildNow(Object());
 }
 

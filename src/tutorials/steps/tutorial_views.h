@@ -85,10 +85,15 @@ public:
 
 private:
     void SetupTriangle(bool isShown);
-    // How far it must rise from its place to clear the tooltip that the player is reading.
-    float RiseAboveTooltip() const;
+    // How far it must go from its place to leave whole what the player is reading.
+    Vector2 FindWayClear();
 
-    float ownWidth_ = 0, rise_ = 0;
+    float ownWidth_ = 0;
+    // How far it is from its place, and how far it will be.
+    Vector2 shift_, goal_;
+    std::size_t thingsToRead_ = 0;
+    // It stands clear when it comes, and glides when something comes up later.
+    bool isNew_ = false;
 };
 
 class TutorialSpriteUI : public TutorialView {
