@@ -1,3 +1,6 @@
+#include "economy/coin_manager.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
 #include "engine/audio/openal/openal_output.h"
 #include "engine/base/scope_exit.h"
 #include "field/enemies/enemy_base.h"
@@ -13,6 +16,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
 
@@ -181,6 +185,22 @@ TEST_F(Hearing, AButtonOfTheLootClicks) {
     EXPECT_LT(Listen(1).peak, 0.001f);
     Click(Find("HideButton/OpenEye"));
     EXPECT_GT(Listen(0.3).peak, 0.02f);
+}
+
+TEST_F(Hearing, AnOfferThatIsTooDearSaysSo) {
+    StartAtFirstShop(*this);
+    WaitForShop(*this);
+    StockShop(*this, {"T_AK47"});
+    CoinManager::Instance()->SetCoin(0);
+    Sounds().SetBGMVolume(0);
+    const ShopItem& offer = *ShopSlotAt(0).ShopItem();
+    MoveTo(offer);
+    Record();
+    Run(2);
+    EXPECT_LT(Listen(1).peak, 0.001f);
+    BeginDrag(offer);
+    EXPECT_GT(Listen(0.3).peak, 0.02f);
+    Drop();
 }
 
 TEST_F(Hearing, TheOlderPlayerIsHeardAndObeysTheVolumes) {

@@ -237,7 +237,9 @@ std::unique_ptr<SoundOutput> OpenSoundCard() {
         alcCloseDevice(device);
         return nullptr;
     }
-    return Start(device, nullptr, nullptr);
+    // Many shots in the same moment are turned down rather than cut off.
+    const ALCint attributes[] = {ALC_OUTPUT_LIMITER_SOFT, ALC_TRUE, 0};
+    return Start(device, attributes, nullptr);
 }
 
 std::unique_ptr<SoundOutput> OpenSoundRecorder(std::vector<float>& heard) {
@@ -249,6 +251,8 @@ std::unique_ptr<SoundOutput> OpenSoundRecorder(std::vector<float>& heard) {
                                  ALC_STEREO_SOFT,
                                  ALC_FORMAT_TYPE_SOFT,
                                  ALC_FLOAT_SOFT,
+                                 ALC_OUTPUT_LIMITER_SOFT,
+                                 ALC_TRUE,
                                  0};
     return Start(open ? open(nullptr) : nullptr, attributes, &heard);
 }
