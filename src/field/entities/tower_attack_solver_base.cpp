@@ -55,7 +55,7 @@ bool TowerAttackSolverBase::IsOnField() const {
 void TowerAttackSolverBase::OnTowerInit() {
     if (!IsOnField()) return;
     wait_ = {};
-    activeLoadTimer_ = 0;
+    activeLoadTimer_ = spareCharge_ = 0;
     ammoInitialized_ = false;
     lockedTargets.clear();
     RefreshRuntimeState();
@@ -205,6 +205,7 @@ void TowerAttackSolverBase::BookShot() {
         remainingAmmo_ = ClipCapacity();
         activeLoadTimer_ = ResolveCurrentLoadTimer();
         wait_.Begin(ResolveLoadCompletionThreshold() + activeLoadTimer_);
+        ReceiveCharge(std::exchange(spareCharge_, 0.0f));
     }
 }
 
@@ -228,6 +229,14 @@ void TowerAttackSolverBase::AccelerateLoad(float seconds) {
     wait_.left = threshold + std::max(least, left - rate * seconds);
     if (GameLog::EnableCombatHotPathLogs)
         GameLog::LogFormat("AccelerateLoad: seconds={0}, new attackTimer={1}", seconds, wait_.left);
+}
+
+void TowerAttackSolverBase::ReceiveCharge(float seconds) {
+    if (seconds <= 0) return;
+    const float before = RemainingLoadDuration();
+    AccelerateLoad(seconds);
+    const float taken = before - RemainingLoadDuration();
+    spareCharge_ = std::min(spareCharge_ + seconds - taken, ResolveLoadDurationSeconds(LoadDuration()));
 }
 
 void TowerAttackSolverBase::CompleteLoad() {

@@ -9,6 +9,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/scene/world.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
 #include "field/maps/special_terrain_tiles.h"
@@ -206,7 +207,7 @@ void EconomyChargeSource::CompleteCharge() {
             if (!ChargeAccelerationRules::IsLinkInLocalVerticalDirection(gene_->gridUnit.Get(), item.Get()))
                 continue;
             if (ChargeAccelerationRules::CanAffectChargingTower(tower))
-                ChargeAccelerationRules::AccelerateTower(tower, kAllTheWay);
+                tower->attackSolver->AccelerateLoad(kAllTheWay);
             else
                 service_.Accelerate(&item->Object(), kAllTheWay);
         } else if (ReachesNeighbour(Gene(), item.Get())) {

@@ -23,8 +23,7 @@ bool ChargeAccelerationRules::CanAffectChargingTower(const TowerBase* tower) {
 }
 
 void ChargeAccelerationRules::AccelerateTower(TowerBase* tower, float seconds) {
-    if (CanAffectChargingTower(tower) && tower->attackSolver->IsLoading())
-        tower->attackSolver->AccelerateLoad(seconds);
+    if (CanAffectChargingTower(tower)) tower->attackSolver->ReceiveCharge(seconds);
 }
 
 void ChargeAccelerationRules::AccelerateAdjacentChargingItems(SceneObject* resonator, float seconds) {

@@ -18,7 +18,7 @@ class TowerBase;
 struct ChargeAccelerationRules {
     static bool CanAffectChargingTower(const TowerBase* tower);
     static void AccelerateAdjacentChargingItems(SceneObject* resonator, float seconds);
-    // Does nothing unless the tower is a charging one that loads right now.
+    // Does nothing unless the tower is a charging one.
     static void AccelerateTower(TowerBase* tower, float seconds);
 
     static bool IsObjectInLocalUpDirection(const SceneObject* origin, const SceneObject* target);

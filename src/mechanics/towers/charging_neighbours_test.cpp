@@ -1,0 +1,65 @@
+// What guns promise their neighbors happens beside the guns that a player sets there.
+
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "mechanics/links/link_manager.h"
+#include "seeds/seed_manager.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+class GunsBesideGuns : public PlayFixture {
+protected:
+    static constexpr std::int32_t kTough = 2'000'000'000;
+
+    void Fight(const TowerBase& gun, float distance, double seconds) {
+        LinkManager::UpdateBoardLinks();
+        StartQuietFight(*this);
+        CeaseFire(*this);
+        PutDummy(*this, gun.Transform().Position().XY() - Vector2{distance, 0}, kTough);
+        Run(seconds);
+    }
+
+    // Of a gun that charges for three seconds.
+    int ShotsBeside(const std::string& neighbour, const std::string& nextToThat = {}) {
+        StartOnOpenBoard(*this);
+        TowerBase& gun = PutTower(*this, "T_ChargeGun", {2, 3});
+        if (!neighbour.empty()) PutTower(*this, neighbour, {2, 4});
+        if (!nextToThat.empty()) PutUnit(*this, nextToThat, {3, 6});
+        int shots = 0;
+        const Subscription counting = gun.OnTowerAttack.Subscribe([&shots] { ++shots; });
+        Fight(gun, 2, 90);
+        return shots;
+    }
+};
+
+// All charging guns begin together and load equally long, so whatever one gives comes when the others are
+// full.
+TEST_F(GunsBesideGuns, ThatChargeThemMakeThemShootAsMuchMoreOftenAsTheySay) {
+    const int alone = ShotsBeside("");
+    EXPECT_NEAR(alone, 30, 1);
+    EXPECT_NEAR(ShotsBeside("T_SynergyGun"), alone * 1.2, 2);
+    EXPECT_GE(ShotsBeside("T_EchoGun"), alone * 1.26);
+    const int besideChoir = ShotsBeside("T_PulseCluster");
+    EXPECT_GE(besideChoir, alone * 1.33);
+    EXPECT_GT(ShotsBeside("T_PulseCluster", "P_EnergyShield"), besideChoir);
+}
+
+TEST_F(GunsBesideGuns, OfTheForestLetMoreSeedsFallFromItsShots) {
+    const auto seedsBeside = [&](const char* neighbour) {
+        StartOnOpenBoard(*this);
+        const TowerBase& forest = PutTower(*this, "T_VerdantArray", {3, 3});
+        PutUnit(*this, neighbour, {4, 5});
+        Fight(forest, 4, 4.5);
+        return SeedManager::TryGetExisting()->SeedCount();
+    };
+    EXPECT_GT(seedsBeside("P_YggdrasilSeed"), seedsBeside("P_UniversalClay"));
+}
+
+}  // namespace
+}  // namespace game
