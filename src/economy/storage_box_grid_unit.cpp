@@ -19,6 +19,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/link_manager.h"
+#include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
@@ -72,6 +73,9 @@ void RefreshPlacedHost(EntityWithData& host, const StorageBoxItem& item) {
         tower->RefreshDamageMask();
         tower->RefreshAttackSolverRuntimeState();
         tower->SetReward(reward);
+        // Armor that comes back is no change that anybody hears of, and some guns go by it.
+        if (auto* mechanics = tower->TowerMechanics(); mechanics && tower->Armor() > 0)
+            mechanics->NotifyTowerRestored(tower);
     } else if (auto* gene = dynamic_cast<GeneBase*>(&host)) {
         gene->RefreshDamageMask();
         gene->SetReward(reward);

@@ -236,23 +236,34 @@ void TowerModifierRuntimeService::ChangeRage(FunctionRef<bool(std::int32_t, Rage
     batch.ThrowIfFailed();
 }
 
-// A skill lets weapons keep some of the rage that would run out, the latest grants first.
+// A skill lets weapons keep some of the rage that would run out, the latest grants first. What is kept is the
+// weapon's own: whoever gave it may be sold, or take back what it gives in a fight.
 void TowerModifierRuntimeService::ExpireRage(Rage& rage) {
     if (!rage.IsCurrent()) return rage.Contributions.clear();
     std::int32_t budget = GuardTowerRules::IsLinkableWeaponTower(rage.Tower.Get())
                               ? std::max(0, MissingSkillRuntime::BerserkRetentionCap)
                               : 0;
+    std::int32_t keptNormal = 0, keptGreater = 0;
     for (auto contribution = rage.Contributions.rbegin(); contribution != rage.Contributions.rend();
          ++contribution) {
-        if (contribution->RemainingRounds > 1) {
-            --contribution->RemainingRounds;
-            continue;
-        }
-        contribution->Stack = std::min(budget, contribution->Stack);
-        budget -= contribution->Stack;
+        if (--contribution->RemainingRounds > 0) continue;
+        const std::int32_t kept = std::min(budget, contribution->Stack);
+        budget -= kept;
+        (contribution->IsGreater ? keptGreater : keptNormal) += kept;
     }
-    std::erase_if(rage.Contributions, [](const auto& contribution) { return contribution.Stack < 1; });
+    std::erase_if(rage.Contributions,
+                  [](const auto& contribution) { return contribution.RemainingRounds <= 0; });
+    AddRetainedRage(rage, keptNormal, keptGreater);
     PersistRetainedRage(rage);
+}
+
+// It is the oldest rage that the tower has.
+void TowerModifierRuntimeService::AddRetainedRage(Rage& rage, std::int32_t normal, std::int32_t greater) {
+    const UnitId tower = rage.Tower->UnitState() ? rage.Tower->UnitState()->Id() : UnitId();
+    for (const auto& [stacks, isGreater] : {std::pair{greater, true}, {normal, false}})
+        if (stacks > 0)
+            rage.Contributions.insert(rage.Contributions.begin(),
+                                      {kRetainedRageSourceId, 1, stacks, isGreater, tower});
 }
 
 void TowerModifierRuntimeService::PersistRetainedRage(const Rage& rage) {
@@ -314,8 +325,7 @@ void TowerModifierRuntimeService::RestoreRetainedRage(TowerBase* tower) {
     if (normal < 1 && greater < 1) return;
     const auto rage = EnsureRage(*tower);
     if (!rage->Contributions.empty()) return;
-    if (normal > 0) rage->Contributions.push_back({kRetainedRageSourceId, 1, normal, false, state->Id()});
-    if (greater > 0) rage->Contributions.push_back({kRetainedRageSourceId, 1, greater, true, state->Id()});
+    AddRetainedRage(*rage, normal, greater);
     RefreshTemporaryRageBonuses(*rage);
 }
 

@@ -108,6 +108,7 @@ private:
     // Lets `change` edit the rage of each tower; it answers whether it did.
     void ChangeRage(FunctionRef<bool(std::int32_t towerId, Rage&)> change);
     static void ExpireRage(Rage& rage);
+    static void AddRetainedRage(Rage& rage, std::int32_t normal, std::int32_t greater);
     static void PersistRetainedRage(const Rage& rage);
     void RefreshTemporaryRageBonuses(Rage& rage) const;
     void RemoveTemporaryRageSources(Rage& rage) const;

@@ -289,12 +289,13 @@ private:
         batch.ThrowIfFailed();
     }
 
-    // A trap that is put down starts from its wear; one that comes back with a saved run goes on counting.
+    // A new trap starts from its wear; one that comes back, with a saved run or out of the tray, goes on
+    // counting.
     void BeginCounting() {
-        if (const UnitState* state = Tower->UnitState(); state && SaveManager::IsRunBeingRestored()) {
+        if (const UnitState* state = Tower->UnitState()) {
             destroyCount_ = ClampToInt32(state->GetPersistentMechanismInteger(kDestructionsKey));
             fragileSteps_ = ClampToInt32(state->GetPersistentMechanismInteger(kWearStepsKey));
-            return;
+            if (destroyCount_ > 0 || SaveManager::IsRunBeingRestored()) return;
         }
         destroyCount_ = fragileSteps_ = CountFragileSteps();
         SaveCounts();
