@@ -15,6 +15,7 @@
 #include "engine/base/random.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "meta/achievement_events.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
@@ -233,10 +234,17 @@ bool PoisonRuntimeService::TryApplyPoison(EnemyBase* enemy, TowerBase* sourceTow
         return true;
     }
     if (!sourceTower && sourceObject) sourceTower = sourceObject->TryGet<TowerBase>();
+    // A charm that is struck may poison too, with spikes that a neighbor makes venomous.
+    const GeneBase* charm = !sourceTower && sourceObject ? sourceObject->TryGet<GeneBase>() : nullptr;
     GameplaySource source = session_.SourceOf(session_.environment);
-    if (const EntityHandle tower = session_.EnsureEntity(sourceTower ? &sourceTower->Object() : nullptr);
-        tower.IsValid())
-        source = session_.TowerSource(*sourceTower, tower);
+    if (const EntityHandle entity = session_.EnsureEntity(sourceTower ? &sourceTower->Object()
+                                                          : charm     ? sourceObject
+                                                                      : nullptr);
+        entity.IsValid())
+        source =
+            sourceTower
+                ? session_.TowerSource(*sourceTower, entity)
+                : GameplaySource{entity, session_.sourceTypes.RegisterSource(entity, charm->ContentId()), 0};
     Apply(*enemy, source, stackDelta, duration, damagePerStack);
     return true;
 }

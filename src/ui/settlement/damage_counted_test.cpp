@@ -85,6 +85,33 @@ TEST_F(DamageCounted, OfEveryTower) {
     EXPECT_EQ(FaultsAmong(SomeOf(towers, 8, {"T_BlackHoleMaker"}), trial), "");
 }
 
+// A charm that is struck strikes back with what its neighbor gives it: spikes, poison, frost ….
+TEST_F(DamageCounted, OfACharmUnderAttackBesideEachOther) {
+    StartQuietFight(*this);
+    CeaseFire(*this);
+    const auto trial = [&](const std::string& id) {
+        const Ref<GeneBase> charm = &PutGene(*this, "P_Scope", kCell);
+        const Ref<GeneBase> neighbour = &PutGene(*this, id, kCell + Vector2Int{0, 1});
+        for (int i = 0; i < kTargets; ++i)
+            PutEnemy(*this, "Knight", charm->Transform().Position().XY() + Vector2{0.8f, -0.3f})
+                .FillHpTo(kHealth);
+        for (int second = 0; second < 6; ++second) {
+            Run(1);
+            for (const Ref<GeneBase>& struck : {charm, neighbour})
+                if (struck) struck->SetHp(struck->MaxHp());
+        }
+        const std::string faults = Settle();
+        for (const Ref<GeneBase>& left : {charm, neighbour})
+            if (left) left->Dead();
+        Run(3);
+        Find<TowerStats>().ResetStats();
+        return faults;
+    };
+    std::vector<std::string> charms = MembersOf(Family::Charms);
+    std::erase(charms, "P_HandGrenade");
+    EXPECT_EQ(FaultsAmong(SomeOf(charms, 6, {"P_CorrosiveSpike"}), trial), "");
+}
+
 TEST_F(DamageCounted, OfWhatSheepSufferMore) {
     const TowerBase& gun = PutTower(*this, "T_ShepherdsWhisper", kCell);
     StartQuietFight(*this);
