@@ -285,6 +285,16 @@ TEST_F(BulletEffects, ABouncePoisonsTheShotAndFrostGrantsBounces) {
     }
 }
 
+TEST_F(BulletEffects, AShotThatWinsABounceFromFrostFliesOnToTheEdge) {
+    Freeze(Dummy());
+    WaitForTurns(ShootCarrying({Modifier({.Kind = GeneKind::BounceOnFrozenHit,
+                                          .Magnitude = 100,
+                                          .Value = 1,
+                                          .Requirement = 1,
+                                          .Count = 1})}),
+                 1);
+}
+
 TEST_F(BulletEffects, SeedsFallAlongTheWayAndAPoolIsAskedForOnce) {
     ShootCarrying({DirectTowerTravelSeedRuntimeEffect::Rent(pools, 1, 2, 5)}, {.speed = 6});
     Step(15);

@@ -265,6 +265,8 @@ void GeneBounceModifierRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletH
     const std::int32_t granted = enemy && enemy->HasFrozenStatus() ? RollGrantedBounces() : 0;
     if (granted <= 0) return;
     progress_ += granted;
+    // A shot that ended here would never come to the edge that throws it back.
+    if (hit.IsFinalHit) ++bullet.Combat.PenetrationLimit;
     if (auto* bounces = bullet.Effects.FindFirst<ProjectileBoundaryBounceRuntimeEffect>())
         bounces->AddBounceBudget(granted);
     else if (poolsLife_.IsAlive() && pools_->boundsCache)

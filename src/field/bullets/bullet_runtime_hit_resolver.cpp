@@ -99,7 +99,8 @@ void BulletRuntimeHitResolver::ResolveTargetHit(BulletRuntime& bullet, const Bul
     if (!RunHitEffects(world, bullet, hit)) return;
 
     RememberIfOnlyOnce(bullet, target.EntityId);
-    if (hit.IsFinalHit) {
+    // The hit may have won it a bounce, and with that one target more.
+    if (hit.IsFinalHit && (bullet.Combat.FinalBoomTriggered || IsFinalHit(bullet.Combat))) {
         EndByFinalHit(bullet, hit, {hit.HitPosition.XY(), bullet.Visual.WorldZ});
         return;
     }
