@@ -265,7 +265,9 @@ public:
                                                    spawn.scaleGrowthMaxMultiplier);
         service_->AppendStatuses(spawn.extraHitEffectSpecs, bullet.Refs.SourceTower.Get(),
                                  bullet.SourceObjectOrTower());
-        if (!BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, spawn))
+        // A shot that outlives its gun leaves nothing behind. That is no failure.
+        if (!BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, spawn) &&
+            bullet.SourceObjectOrTower())
             GameLog::WarnOnce("[Combat] 永冻之火未能生成冰熔岩区域。");
     }
 

@@ -222,7 +222,9 @@ void LaserProjectileEffect::TrySpawnLava(BulletRuntime& bullet, const BulletHitC
             lava.extraHitEffectSpecs, extras_.sourceTower.Get(),
             bullet.Refs.SourceObject ? bullet.Refs.SourceObject.Get() : extras_.sourceTower->GetSource(),
             kLavaWeaknessSeconds, kLavaWeaknessPercent);
-    if (!BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, lava))
+    // A beam that outlives its gun leaves nothing behind. That is no failure.
+    if (!BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, lava) &&
+        bullet.SourceObjectOrTower())
         GameLog::LogWarning("正式战斗 太阳耀斑熔岩生成失败。");
 }
 

@@ -64,7 +64,8 @@ void ProjectileHitRuntimeService::SpawnDeferredBurstRedArrowExplosion(
     if (rule.ProjectileStatuses)
         rule.ProjectileStatuses->TryAppendProjectileWound(area.extraHitEffectSpecs, area.sourceTower,
                                                           area.sourceObject, rule.Stacks);
-    if (!BulletRuntimeSpawnUtility::SpawnAreaBullet(area))
+    // The gun may be gone by now, and its burst with it. That is no failure.
+    if (!BulletRuntimeSpawnUtility::SpawnAreaBullet(area) && area.sourceObject)
         GameLog::WarnOnce("[New GAS] 爆裂红箭范围伤害生成失败。");
 }
 
