@@ -120,7 +120,9 @@ GameplayTooltipSnapshot GameplayTooltipService::ReadGameplayTooltip(SceneObject*
             AddTooltipProvider(snapshot, ContributionOf(rules->Get(i)), owner, tower, tagMagnitude);
     };
     const LinkedProjectileRegistry& linked = *session_.services.LinkedProjectiles();
-    addRules(linked.DirectProvidersOf(owner), linked.DirectTagMagnitudeOf(owner));
+    const float ofMechanic =
+        tower ? session_.services.TowerMechanics()->GetTowerMechanicProjectileTagMagnitude(tower) : 0;
+    addRules(linked.DirectProvidersOf(owner), std::max(linked.DirectTagMagnitudeOf(owner), ofMechanic));
     for (const LinkedProjectileContribution& contribution : linked.ProvidersOf(owner))
         AddTooltipProvider(snapshot, contribution, contribution.SourceObject.Get(), tower, 0);
     if (!tower) addRules(linked.SourceRulesOf(owner), 0);
@@ -150,9 +152,10 @@ void GameplayTooltipService::AddTowerNumbers(GameplayTooltipSnapshot& snapshot, 
                                        mechanics.LaserTowers()->GetBounceCount(&tower.Object()), food.Bounce})
         Add(snapshot.Bounce, bounces);
     Add(snapshot.Wound, WoundsOfManaMechanic(tower));
-    snapshot.ExtraBullet =
-        Rounded(tower.ReadPropertyValue(EUnitProperty::BulletNum) -
-                tower.ReadAttributeInput(EUnitProperty::BulletNum, EPropertyBonusType::BaseValue));
+    // No gun fires half a bullet.
+    snapshot.ExtraBullet = DamageIntMath::TruncateToDamageInt(
+        tower.ReadPropertyValue(EUnitProperty::BulletNum) -
+        tower.ReadAttributeInput(EUnitProperty::BulletNum, EPropertyBonusType::BaseValue));
     snapshot.TargetCount = Rounded(tower.ReadPropertyValue(EUnitProperty::TargetNumToAttack));
     snapshot.Impulse = std::max(0.f, tower.ReadPropertyValue(EUnitProperty::BulletImpulseStrenth));
 }
@@ -161,10 +164,12 @@ void GameplayTooltipService::AddTooltipProviderPreview(GameplayTooltipSnapshot& 
                                                        const LinkedProjectileContribution& contribution,
                                                        float tagMagnitude) {
     const std::int32_t value = std::max(0, contribution.Value);
-    if (contribution.Kind == RuleKind::Poison) Add(snapshot.Poison, value);
+    const std::int32_t withTag = DamageIntMath::Add(value, Rounded(tagMagnitude));
+    if (contribution.Kind == RuleKind::Poison) Add(snapshot.Poison, withTag);
     if (contribution.Kind == RuleKind::LifeSteal) Add(snapshot.Lifesteal, value);
-    if (contribution.Kind == RuleKind::WoundWithTagBonus)
-        Add(snapshot.Wound, DamageIntMath::Add(value, Rounded(tagMagnitude)));
+    if (contribution.Kind == RuleKind::WoundWithTagBonus ||
+        contribution.Kind == RuleKind::BurstRedArrowExplosionOnHit)
+        Add(snapshot.Wound, withTag);
 }
 
 void GameplayTooltipService::AddTooltipProvider(GameplayTooltipSnapshot& snapshot,
@@ -179,7 +184,6 @@ void GameplayTooltipService::AddTooltipProvider(GameplayTooltipSnapshot& snapsho
     switch (contribution.Kind) {
         case RuleKind::Wound:
         case RuleKind::ExplosionAndWound:
-        case RuleKind::BurstRedArrowExplosionOnHit:
         case RuleKind::BloodIcePillar: return Add(snapshot.Wound, value);
         case RuleKind::ConditionalPoisonAfterWound:
             Add(snapshot.Poison, value);
