@@ -93,9 +93,11 @@ BoardPlanner::Kind BoardPlanner::Judge(const std::string& id) const {
     const auto reaches = [&](LinkEffectTargetMask whom) {
         return (static_cast<int>(gene->LinkEffectTargetMask) & static_cast<int>(whom)) != 0;
     };
+    using enum LinkEffectTargetMask;
     const bool helpsGuns =
-        reaches(LinkEffectTargetMask::WeaponTower) || reaches(LinkEffectTargetMask::ShootingTower) ||
-        reaches(LinkEffectTargetMask::RangedTower) || reaches(LinkEffectTargetMask::GuardTower);
+        std::ranges::any_of(std::array{WeaponTower, ShootingTower, RangedTower, GuardTower,
+                                       LinkEffectTargetMask{512}, LinkEffectTargetMask{1024}},
+                            reaches);
     float boost = helpsGuns ? kGeneBoost[std::clamp(gene->RankLevel, 0, 5)] : 0;
     if (habits_.matchesGenes && (reaches(LinkEffectTargetMask::WallTower) || gene->MechParams.empty()))
         boost *= kSupportFactor;

@@ -5,6 +5,7 @@
 
 #include "catalog/damage/damage_int_math.h"
 #include "combat/content/genes/item_configurations.h"
+#include "combat/content/towers/station_configurations.h"
 #include "combat/statuses/poison_runtime_service.h"
 #include "combat/statuses/simulated_destruction_dispatcher.h"
 #include "combat/statuses/spike_target_registry.h"
@@ -433,7 +434,10 @@ void DamageLifecycleService::ApplyLink(SceneObject* target, std::int32_t sourceI
     const bool isDragon = tower && tower->IsBasement();
     const Item item = source->item;
     if (item == Item::MidasClip && !tower) return;
-    if (item == Item::FragGrenade && !GeneRuntimeUtility::IsWeapon(tower)) return;
+    // The blasts of traps are explosions too.
+    if (item == Item::FragGrenade && !GeneRuntimeUtility::IsWeapon(tower) &&
+        !(tower && TrapTowerConfiguration::Table().TryFindRow(tower->ContentId(), 0)))
+        return;
     if (item == Item::PhoenixAsh && isDragon) return;
     if (item == Item::MeltdownCore &&
         (isDragon || !GridAdjacencyRules::AreNeighbors(&source->Gene->Object(), target)))

@@ -367,7 +367,9 @@ REGISTER_ENUM(LinkEffectTargetMask)
     .Value("RangedTower", LinkEffectTargetMask::RangedTower)
     .Value("GuardTower", LinkEffectTargetMask::GuardTower)
     .Value("RareItem", LinkEffectTargetMask::RareItem)
-    .Value("Safe", LinkEffectTargetMask::Safe);
+    .Value("Safe", LinkEffectTargetMask::Safe)
+    .Value("BulletTower", LinkEffectTargetMask{512})
+    .Value("FreeBulletTower", LinkEffectTargetMask{1024});
 
 REGISTER_TYPE(DistributionData)
     .Field("UseRandomPosition", &DistributionData::UseRandomPosition)

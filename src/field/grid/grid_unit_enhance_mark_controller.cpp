@@ -18,6 +18,7 @@
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/links/grid_adjacency_rules.h"
+#include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
 
 #include <algorithm>
@@ -122,6 +123,10 @@ struct SpecialMarks {
     EnhanceMarkDirectionRule directions = EnhanceMarkDirectionRule::AllAdjacent;
     bool refusesConnectors = false;
     bool countsMechanicalItems = false;
+    // Worth nothing to a gun that is never critical.
+    bool needsCriticalHits = false;
+    // It is what pledges its neighbors.
+    bool pledges = false;
 };
 
 constexpr SpecialMarks kSpecialMarks[] = {
@@ -134,6 +139,11 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_ReinforcedBeam", .refusesConnectors = true},
     {.id = "T_ChainTerminator", .countsMechanicalItems = true},
     {.id = "T_MartyrSpikes", .countsMechanicalItems = true},
+    {.id = "P_FlameCrystal", .needsCriticalHits = true},
+    {.id = "P_SparkleFiber", .needsCriticalHits = true},
+    {.id = "P_NeonTail", .needsCriticalHits = true},
+    {.id = "P_CrystalKnot", .needsCriticalHits = true},
+    {.id = "P_MortgageContract", .pledges = true},
 };
 
 SpecialMarks SpecialMarksOf(std::string_view id) {
@@ -157,6 +167,19 @@ std::span<const Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rul
 
 bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemTag> targetTags) {
     return std::ranges::any_of(targetTags, [&](EItemTag tag) { return IsOfFamily(sourceTags, tag); });
+}
+
+bool CanBeCritical(const GridUnit& unit) {
+    const auto* tower = unit.TryGet<TowerBase>();
+    return tower &&
+           (tower->ReadPropertyValue(EUnitProperty::CriHitRate) > 0 ||
+            (tower->Services() && tower->Services()->LinkedProjectiles()->TargetHasProvider(
+                                      &tower->Object(), LinkedProjectileRuleKind::CriticalOnFrozen)));
+}
+
+bool IsPledged(const GridUnit& unit) {
+    const auto* item = unit.TryGet<FieldItem>();
+    return item && item->IsMortgaged();
 }
 
 // Marks lie only where a unit could stand.
@@ -240,6 +263,7 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
 bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const GridUnit& targetUnit,
                                             EnhanceMarkVisualKind kind) {
     const MarkedUnit source(sourceUnit), target(targetUnit);
+    if (IsPledged(sourceUnit) || (IsPledged(targetUnit) && !SpecialMarksOf(source.id).pledges)) return false;
     const auto countsFamily = [&](const MarkedUnit& tower, const MarkedUnit& item) {
         return SpecialMarksOf(tower.id).countsMechanicalItems
                    ? IsMechanicalItem(item)
@@ -248,7 +272,8 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
     if (source.gene && (CountsWeightOrPrice(target, source) || countsFamily(target, source))) return true;
     if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record()) ||
         (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())) ||
-        (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors))
+        (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors) ||
+        (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)))
         return false;
     return kind == EnhanceMarkVisualKind::Prop || countsFamily(source, target);
 }

@@ -143,8 +143,12 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
                                   "P_IRLaser",        "P_ReinforcedBeam", "P_YggdrasilSeed"};
     std::vector<std::string> charms = CharmsForTheBoard();
     std::erase_if(charms, [&](const std::string& id) { return std::ranges::count(kShowNothing, id) > 0; });
-    for (const char* id : {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes",
-                           "T_BasicMine", "T_VenomGun"}) {
+    const std::string_view needCriticalHits[] = {"P_FlameCrystal", "P_SparkleFiber", "P_NeonTail",
+                                                 "P_CrystalKnot"};
+    // The last four send waves, or bullets that circle.
+    for (const char* id :
+         {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes", "T_BasicMine",
+          "T_VenomGun", "T_ForceWaveGun", "T_FrozenForcewave", "T_RevivingGale", "T_MagFlowGun"}) {
         SCOPED_TRACE(id);
         StartOnOpenBoard(*this);
         TowerBase& gun = PutTower(*this, id, {5, 4});
@@ -154,17 +158,23 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
             return all;
         };
         const UnitNumbers plain = numbers();
+        const Vector2Int above = CellsHeldBy(*gun.gridUnit).back() + Vector2Int{0, 1};
         const auto trial = [&](const std::string& charmId) -> std::string {
-            GridUnit& charm = PutLinked(charmId, {5, 5});
+            GridUnit& charm = PutLinked(charmId, above);
             const bool isChanged = numbers() != plain;
             const bool acts = gun.AttributeRuntime()->HasConnectorLinkProvider(&charm.Object(), true) &&
                               DynamicGeneTraits::Of(charmId).Accepts(&gun, nullptr);
             const bool isLit = IsLit(charm, *gun.gridUnit);
             Remove(charm);
+            if (std::ranges::count(needCriticalHits, charmId) > 0 &&
+                gun.ReadPropertyValue(EUnitProperty::CriHitRate) <= 0)
+                return isLit ? "it is lit beside a gun that is never critical" : "";
             if (isLit) return isChanged || acts ? "" : "it is lit, but gives nothing";
             return isChanged ? "it is dull, but changes the gun" : "";
         };
-        EXPECT_EQ(FaultsAmong(SomeOf(charms, 20, {"P_UniversalClay", "P_GoldRing", "P_Weight"}), trial), "");
+        const std::vector<std::string> always{"P_UniversalClay", "P_GoldRing",     "P_Weight",
+                                              "P_MultiBarrel",   "P_FlameCrystal", "P_Tracker"};
+        EXPECT_EQ(FaultsAmong(SomeOf(charms, 20, always), trial), "");
     }
 }
 
@@ -175,6 +185,25 @@ TEST_F(Stars, AreDullBesideAGunThatOldBonesCutOff) {
     EXPECT_TRUE(IsLit(charm, gun));
     PutObstacle(*this, "O_Remains", {4, 4});
     EXPECT_FALSE(IsLit(charm, gun));
+}
+
+TEST_F(Stars, AreDullWhereSomethingIsPledged) {
+    StartOnOpenBoard(*this);
+    const GridUnit& gun = PutUnit(*this, "T_Pistol", {5, 4});
+    const GridUnit& charm = PutLinked("P_Spring", {5, 5});
+    EXPECT_TRUE(IsLit(charm, gun));
+    PutLinked("P_MortgageContract", {5, 6});
+    EXPECT_FALSE(IsLit(charm, gun));
+}
+
+// What was won in a fight is worth as much as the gun's own numbers, and a crystal is dull without it.
+TEST_F(Stars, OfCriticalCharmsAreLitOnceTheGunCanBeCritical) {
+    StartOnOpenBoard(*this);
+    const GridUnit& gun = PutUnit(*this, "T_GrenadeLauncher", {4, 4}, 1);
+    const GridUnit& crystal = PutLinked("P_FlameCrystal", {5, 5});
+    EXPECT_FALSE(IsLit(crystal, gun));
+    PutLinked("P_TransparentCrystal", {3, 4});
+    EXPECT_TRUE(IsLit(crystal, gun));
 }
 
 TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {

@@ -8,6 +8,11 @@
 namespace game {
 namespace {
 
+constexpr std::string_view kWaveGuns[] = {"T_ForceWaveGun", "T_ImpactGenerator", "T_FortressArrayCannon",
+                                          "T_FrozenForcewave", "T_RevivingGale"};
+constexpr std::string_view kOrbitGuns[] = {"T_MagFlowGun", "T_MagPolestar", "T_MagVortexCannon",
+                                           "T_AstralAegis"};
+
 bool Explains(const TowerDataSO& tower, MechanismExplanationType mechanism) {
     return std::ranges::count(tower.MechanismExplanationTypes, mechanism) > 0;
 }
@@ -21,7 +26,11 @@ std::int32_t NarrowKindsOf(const EntityDataSO* record) {
     };
     if (const auto* tower = dynamic_cast<const TowerDataSO*>(record)) {
         const bool isWeapon = tower->IsWall < 1;
-        add(Mask::ShootingTower, isWeapon && !Explains(*tower, MechanismExplanationType::Trap));
+        const bool shoots = isWeapon && !Explains(*tower, MechanismExplanationType::Trap);
+        const bool sendsBullets = shoots && !LinkEffectTargetRules::SendsWaves(tower->ID);
+        add(Mask::ShootingTower, shoots);
+        add(Mask{512}, sendsBullets);
+        add(Mask{1024}, sendsBullets && std::ranges::count(kOrbitGuns, tower->ID) == 0);
         add(Mask::RangedTower, isWeapon && tower->AttackRange > 0);
         add(Mask::GuardTower, isWeapon && Explains(*tower, MechanismExplanationType::Guard));
         add(Mask::RareItem, tower->RankLevel > EItemRarity::Rank2);
@@ -48,6 +57,10 @@ LinkEffectTargetMask LinkEffectTargetRules::GetTargetMask(const EntityDataSO* re
     if (const auto* gene = dynamic_cast<const GeneDataSO*>(record))
         return IsConnectorGene(gene->ID) ? Mask::ConnectorGene : Mask::NonConnectorGene;
     return Mask::None;
+}
+
+bool LinkEffectTargetRules::SendsWaves(std::string_view towerId) {
+    return std::ranges::count(kWaveGuns, towerId) > 0;
 }
 
 bool LinkEffectTargetRules::IsConnectorGene(std::string_view contentId) {

@@ -11,6 +11,8 @@ struct LinkEffectTargetRules {
     static LinkEffectTargetMask GetSourceMask(const EntityDataSO* record);
     // The kind that the record itself is.
     static LinkEffectTargetMask GetTargetMask(const EntityDataSO* record);
+    // Guns that strike all round them at once. What helps bullets passes them by.
+    static bool SendsWaves(std::string_view towerId);
     static bool IsConnectorGene(std::string_view contentId);
     static bool CanApply(const EntityDataSO* source, const EntityDataSO* target);
 };

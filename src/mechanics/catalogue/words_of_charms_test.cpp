@@ -1,0 +1,84 @@
+// "Linked" charms reach through a connector, "adjacent" ones don't, and each does what its text says.
+#include "combat/content/rules/link_effect_targets.h"
+#include "core/language/localization_kit.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/links/link_manager.h"
+#include "testing/board_numbers.h"
+#include "testing/family_trial.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+class WordsOfCharms : public PlayFixture {
+protected:
+    static constexpr const char* kGunId = "T_ChargeGun";
+    // The charm lies between a gun that touches it and a connector. A second gun touches the connector, and a
+    // third one nobody.
+    static constexpr Vector2Int kNear{2, 3}, kCharm{3, 3}, kAlone{2, 7};
+    static UnitNumbers NumbersOf(TowerBase& gun) {
+        UnitNumbers numbers = ReadNumbers(gun);
+        for (const char* place : {"links", "cells"}) numbers.erase(place);
+        return numbers;
+    }
+};
+
+TEST_F(WordsOfCharms, TellWhetherAConnectorPassesThemOn) {
+    const auto trial = [&](const std::string& id) -> std::string {
+        StartOnOpenBoard(*this);
+        const std::string text = LocalizationKit::GetLocalizedText("Prop", id + "_Desc");
+        const bool saysLinked = text.find("inked ") != std::string::npos;
+        const bool saysAdjacent =
+            text.find("djacent ") != std::string::npos || text.find("neighbors") != std::string::npos;
+        if (saysLinked == saysAdjacent) return "";
+        TowerBase& near = PutTower(*this, kGunId, kNear, 1);
+        const Ref<GeneBase> charm = &PutGene(*this, id, kCharm);
+        const int width = charm->gridUnit->CellsGroup()->Width();
+        PutGene(*this, "P_Connector1", kCharm + Vector2Int{width, 0});
+        TowerBase& far = PutTower(*this, kGunId, kCharm + Vector2Int{width + 1, 0}, 1);
+        TowerBase& alone = PutTower(*this, kGunId, kAlone, 1);
+        LinkManager::UpdateBoardLinks();
+        Step(2);
+        std::string result;
+        const auto compare = [&](const char* when) {
+            const UnitNumbers a = NumbersOf(near), b = NumbersOf(far), c = NumbersOf(alone);
+            for (const auto& [key, value] : a) {
+                const std::string plain = c.count(key) ? c.at(key) : "",
+                                  behind = b.count(key) ? b.at(key) : "";
+                if (value == plain) continue;
+                const bool passes = behind != plain;
+                if (passes != saysLinked)
+                    result += Format("{0}: {1} is {2} beside it, {3} behind a connector, {4} alone; ", when,
+                                     key, value, behind, plain);
+            }
+        };
+        compare("shop");
+        StartQuietFight(*this);
+        CeaseFire(*this);
+        for (int second = 0; second < 21; ++second) {
+            for (TowerBase* gun : {&near, &far, &alone}) {
+                gun->Services()->ManaResources()->AddMana(&gun->Object(), 4);
+                if (second == 10) Hurt(*gun, std::max(1, gun->Armor() + gun->Hp() - gun->MaxHp() / 4));
+            }
+            if (charm) charm->Services()->ManaResources()->AddMana(&charm->Object(), 4);
+            Run(1);
+        }
+        compare("fight");
+        return result;
+    };
+    std::vector<std::string> charms = MembersOf(Family::Charms);
+    std::erase_if(charms, [](const std::string& id) { return LinkEffectTargetRules::IsConnectorGene(id); });
+    const std::vector<std::string> always{"P_EnergyCell", "P_Charger", "P_EnergyShield",
+                                          "P_OverheatedReactor"};
+    EXPECT_EQ(FaultsAmong(SomeOf(charms, 12, always), trial), "");
+}
+
+}  // namespace
+}  // namespace game
