@@ -13,6 +13,7 @@
 #include "field/grid/input/overlay_mouse_input_manager.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_collider.h"
+#include "field/physics2d/light_composite_collider.h"
 #include "player/bullet_interception.h"
 #include "player/gameplay_player_spawn_utility.h"
 #include "player/player_touch_trigger.h"
@@ -44,10 +45,15 @@ constexpr float kMostBuriedSeconds = 0.4f;
 std::vector<Ref<GameplayPlayerController>> activeControllers;
 REGISTER_HOOK(ProcessStage::Reset, "GameplayPlayerController", [] { activeControllers.clear(); });
 
+bool StopsHer(const GridUnit& unit) {
+    const auto* body = unit.TryGet<LightCompositeCollider2D>();
+    return !body || (!body->IsTrigger() && body->CollisionMask().Has(Layers::kDefault));
+}
+
 // A chunk that is still locked is no obstacle to her.
 bool IsFreeForPlayer(const GridTile* tile) {
     const auto isFree = [](const Ref<GridUnit>& unit) {
-        return !unit || unit->UnitType() == GridUnitType::UnlockChunk;
+        return !unit || unit->UnitType() == GridUnitType::UnlockChunk || !StopsHer(*unit);
     };
     return tile && isFree(tile->gridUnit) && isFree(tile->gridUnitProperty);
 }

@@ -84,6 +84,23 @@ TEST_F(Princess, BeginsWithTheGunAndItsTokenAndWalksUntilAUnitStopsHer) {
     EXPECT_NEAR(Her().BodyPosition().x, -1.25f, 0.1f);
 }
 
+TEST_F(Princess, LeansOnAGunAsLongAsSheLikesWhileSheStandsOnWhatSheCanWalkAcross) {
+    for (const char* floor : {"T_RustySpikes", "P_MoneyTree"}) {
+        StartOnOpenBoard(*this);
+        PutUnit(*this, floor, {1, 2});
+        PutUnit(*this, "T_Pistol", {3, 2});
+        StartQuietFight(*this);
+        Her().TeleportTo(Board().GridPosToWorldPos({0, 2}));
+        HoldKey('d');
+        Run(1);
+        const Vector2 place = Her().BodyPosition();
+        EXPECT_NEAR(place.x, Board().GridPosToWorldPos({2, 2}).x + 0.25f, 0.1f) << floor;
+        Run(3);
+        EXPECT_LT(Distance(Her().BodyPosition(), place), 0.1f) << floor;
+        ReleaseKey('d');
+    }
+}
+
 TEST_F(Princess, TheChosenWeaponIsInHerHandWithItsTokenAndSkillAlsoAfterContinuing) {
     const RunChoice choice{.weapon = "Orb"};
     StartAtTitle(*this);

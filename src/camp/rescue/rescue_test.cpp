@@ -8,6 +8,7 @@
 #include "economy/storage_box_item.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
@@ -107,8 +108,14 @@ TEST_F(Rescue, WhoLivesThroughTwoFightsJoinsTheCamp) {
     EXPECT_THAT(TooltipText(), HasSubstr("Fights left: 2."));
 
     StartEmptyFight(*this);
-    CeaseFire(*this);
     const Vector2 place = smith->Transform().Position().XY();
+    PlayerController& princess = Find<PlayerController>();
+    princess.TeleportTo(place + Vector2{1.2f, 0});
+    HoldKey('a');
+    Run(0.6);
+    ReleaseKey('a');
+    EXPECT_GT(princess.BodyPosition().x, place.x + 0.5f) << "She walks through him.";
+    CeaseFire(*this);
     PutEnemy(*this, "Common", place + place.Normalized() * 1.2f);
     ASSERT_TRUE(RunUntil([&] { return smith->Hp() < smith->MaxHp(); }));
     Run(0.3);

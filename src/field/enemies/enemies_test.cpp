@@ -2,6 +2,7 @@
 #include "engine/base/test_mode.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
+#include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -161,6 +162,19 @@ TEST_F(Enemies, ACrowdFindsItsWayThroughAnyStones) {
         Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
         Step(2);
     }
+}
+
+TEST_F(Enemies, NobodyIsSoLightThatABlowThrowsHimThroughAStone) {
+    PutObstacle(*this, "O_Stone", {9, 3});
+    const Vector2 stone = Board().GridPosToWorldPos({9, 3});
+    for (const char* id : {"Sheep", "Wolf", "Common"})
+        for (const float strength : {10.0f, 16.0f, 25.0f, 100.0f}) {
+            EnemyBase& enemy = PutEnemy(*this, id, stone + Vector2{0.9f, 0});
+            enemy.MovementController()->ApplyKnockback({-1, 0}, strength);
+            Run(0.3);
+            EXPECT_GT(enemy.Transform().Position().x, stone.x) << id << ", " << strength;
+            enemy.Recycle();
+        }
 }
 
 TEST_F(Enemies, ABomberDiesOfItsOwnBlast) {

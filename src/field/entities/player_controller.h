@@ -75,6 +75,7 @@ public:
     // ---- where she is and where she goes
 
     Vector2 BodyPosition() const { return GetBodyPosition(); }
+    float BodyRadius() const { return ReadTouchColliderRadius(); }
     // The point at which others aim.
     engine::Transform* VisualCenterTransform() const;
     Vector3 VisualCenterPosition() const;

@@ -7,10 +7,12 @@
 #include "field/enemies/attacks/wolf_sheep_targeting.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/enemy_flow_field.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/maps/map_atmosphere.h"
 #include "field/physics2d/light_body.h"
+#include "field/physics2d/light_collider.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
 #include "skills/new_meta_skill_runtime.h"
 
@@ -26,6 +28,8 @@ constexpr float kLeastSquaredDirection = 1e-10f;
 constexpr float kKnockbackImpulse = 2.5f * 3;
 constexpr float kKnockbackSeconds = 0.04f;
 constexpr float kKnockbackDampingPerSecond = 12;
+// One tile in a physics step: whoever flies faster would jump over a stone.
+constexpr float kFastestKnockback = 1 / kStep;
 
 // A pull lasts as long as asked on a body of this mass, and shorter on heavier ones.
 constexpr float kAttractReferenceMass = 5;
@@ -40,6 +44,7 @@ constexpr float kStuckCheckDuration = 3;
 constexpr float kMaxStuckDistance = 0.1f;
 constexpr float kExpectedMoveDistanceRatio = 0.25f;
 constexpr float kLongestWayGiven = 3;
+constexpr float kPatienceWithHer = 0.4f;
 
 std::uint32_t flowFieldLateralOffsetSequence = 0;
 REGISTER_HOOK(ProcessStage::Reset, "EnemyMovementStrategy", [] { flowFieldLateralOffsetSequence = 0; });
@@ -68,7 +73,7 @@ void EnemyMovementStrategy::ResetRuntimeState() {
     temporaryMaxSpeedBonus_ = 0;
     statusMaxSpeedBonuses_.clear();
     wayByFlowField_ = wayToLure_ = {};
-    secondsToGiveWay_ = 0;
+    secondsToGiveWay_ = secondsBehindHer_ = 0;
     unreachableLure_ = nullptr;
 }
 
@@ -176,7 +181,8 @@ void EnemyMovementStrategy::ApplyKnockback(Vector2 direction, float strength) {
     const float root = std::sqrt(strength);
     forced_.isRecovering = true;
     forced_.knockbackTimer = root * kKnockbackSeconds;
-    Body().SetLinearVelocity(direction.Normalized() * (root * kKnockbackImpulse / Body().Mass()));
+    Body().SetLinearVelocity(direction.Normalized() *
+                             std::min(kFastestKnockback, root * kKnockbackImpulse / Body().Mass()));
 }
 
 bool EnemyMovementStrategy::BeginPush(Vector2 direction, float speed, float duration, bool isReverseMove) {
@@ -226,6 +232,7 @@ void EnemyMovementStrategy::MoveInDirection(Vector2 moveDirection, Vector2 facin
         speed = 0;
     else if (speed < 0)
         speed = CurMoveSpeed();
+    if (speed > 0) moveDirection = RoundThePrincess(moveDirection);
     const float wind = MapAtmosphere::MovementMultiplier(owner_->Object().Scene(), moveDirection);
     const float topSpeed = EffectiveMaxSpeed();
     const float desiredSpeed = wind * std::min(speed, topSpeed);
@@ -330,6 +337,27 @@ bool EnemyMovementStrategy::GivesWay() {
         secondsToGiveWay_ =
             kLongestWayGiven * (flowFieldLateralOffsetSeed_ - std::floor(flowFieldLateralOffsetSeed_));
     return false;
+}
+
+// Nobody can hurt her, so whoever has leaned on her for a moment slips by on the side that is nearer to its
+// way. It goes on pushing a little: in a gap between stones there is no other way.
+Vector2 EnemyMovementStrategy::RoundThePrincess(Vector2 way) {
+    constexpr float kTouch = 0.05f, kForwardShare = 0.5f, kHeadOn = 0.05f;
+    const PlayerController* princess = PlayerController::MainPlayer();
+    const auto* body = dynamic_cast<const LightCircleCollider2D*>(Body().AttachedCollider());
+    if (!princess || !body || body->IsTrigger()) return way;
+    const Vector2 toHer = princess->BodyPosition() - Body().Position();
+    const float reach = body->WorldRadius() + princess->BodyRadius() + kTouch;
+    if (toHer.SquaredLength() > reach * reach || Dot(toHer, way) <= 0) {
+        secondsBehindHer_ = 0;
+        return way;
+    }
+    if ((secondsBehindHer_ += kStep) < kPatienceWithHer) return way;
+    const Vector2 aside = Vector2{-toHer.y, toHer.x}.Normalized();
+    const float lean = Dot(aside, way);
+    const bool isLeft =
+        std::abs(lean) > kHeadOn ? lean > 0 : static_cast<int>(flowFieldLateralOffsetSeed_) % 2 == 0;
+    return ((isLeft ? aside : -aside) + way * kForwardShare).Normalized();
 }
 
 // Each enemy weaves a little in its own way, so that a crowd doesn't walk in single file.

@@ -84,6 +84,7 @@ private:
     bool TryMoveToPrioritySheep();
     bool TryMoveToLure(SceneObject* lure);
     Vector2 WithLateralDrift(Vector2 flow) const;
+    Vector2 RoundThePrincess(Vector2 way);
     bool BeginPush(Vector2 direction, float speed, float duration, bool isReverseMove);
     void EndReverseMove();
     void UpdateFrozenMovement();
@@ -98,6 +99,8 @@ private:
     Stretch wayByFlowField_, wayToLure_;
     Ref<SceneObject> unreachableLure_;
     float secondsToGiveWay_ = 0;
+    // For so long it has leaned on the princess.
+    float secondsBehindHer_ = 0;
 };
 
 // Straight at the dragon.
