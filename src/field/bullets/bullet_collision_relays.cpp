@@ -4,6 +4,7 @@
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/projectile_bounce_runtime_utility.h"
 #include "field/grid/grid_cells_group.h"
@@ -37,6 +38,9 @@ void SetMask(LightCollider2D& collider, LayerMask mask) {
     collider.SetCollisionMask(mask);
     collider.RefreshWorldShape();
 }
+
+std::unordered_map<std::int32_t, std::int32_t> mirrorGainsByBullet;
+REGISTER_HOOK(ProcessStage::Reset, "ShadePlateCollisionRelay", [] { mirrorGainsByBullet.clear(); });
 
 template <class Collider>
 void Widen(Collider* collider, LayerMask layers) {
@@ -146,6 +150,11 @@ void ShadePlateCollisionRelay::Configure(float bonusPercent, std::int32_t maximu
     SubscribeCombatEnd();
 }
 
+void ShadePlateCollisionRelay::ResetState() {
+    bullets_.clear();
+    mirrorGainsByBullet.clear();
+}
+
 ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime& bullet, Vector2 normal,
                                                                   Vector2 contactPoint) {
     if (!reflectPlayerProjectiles_ && bullet.Refs.StandPoint == UnitStandPoint::Player)
@@ -159,7 +168,11 @@ ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime&
 
     const Vector2 direction = bounce::DirectionOrRight(bullet.Motion.Direction);
     const Vector2 surface = bounce::IsUsable(normal) ? -normal.Normalized() : -direction;
-    bounce::RaiseDamage(bullet, damageBonusPercent_);
+    // However many mirrors it meets, a shot gains from no more bounces than one of them gives.
+    if (std::int32_t& gains = mirrorGainsByBullet[bullet.Identity.InstanceId]; gains < maxBounceCount_) {
+        ++gains;
+        bounce::RaiseDamage(bullet, damageBonusPercent_);
+    }
     ProjectileBounceRuntimeUtility::ApplyRuntimeRulerBounceEffects(bullet);
     bounce::Place(bullet, {contactPoint + surface * bounce::EstimatePadding(bullet),
                            bounce::Reflect(direction, surface)});

@@ -94,7 +94,7 @@ public:
 
     // The normal points from the bullet to the plate.
     ShadePlateResult TryHandleRuntimeBullet(BulletRuntime& bullet, Vector2 normal, Vector2 contactPoint);
-    void ResetState() override { bullets_.clear(); }
+    void ResetState() override;
 
 private:
     struct Memory {

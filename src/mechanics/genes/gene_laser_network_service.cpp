@@ -13,6 +13,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/maps/special_terrain_tiles.h"
+#include "field/physics2d/light_collider.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/towers/guard_tower_runtime_query.h"
@@ -28,8 +29,14 @@ namespace {
 constexpr std::string_view kInfraredHub = "P_IRLaser", kBlastHub = "P_BlastLaserHub",
                            kBogHub = "P_BogLaserHub";
 
-// How near an enemy must come to a laser.
-constexpr float kHitRadius = 0.65f;
+// How near an enemy must come to a laser. Those between guns run inside the guns, so they reach as far as to
+// the skin of whoever stands before one and hacks at it.
+constexpr float kHitRadius = 0.65f, kReachBeforeGuns = 1.05f;
+
+float RadiusOf(const EnemyBase& enemy) {
+    const auto* body = enemy.TryGet<LightCircleCollider2D>();
+    return body ? body->WorldRadius() : 0;
+}
 
 std::int32_t PercentOf(float amount, float percent) {
     const float share = amount * percent * 0.01f;
@@ -45,8 +52,12 @@ class LaserCandidateIndex {
 public:
     void Build(const std::vector<Ref<EnemyBase>>& enemies) {
         points_.clear();
-        for (std::size_t index = 0; index < enemies.size(); ++index)
-            if (enemies[index]) points_.push_back({index, enemies[index]->Transform().Position().XY()});
+        widest_ = 0;
+        for (std::size_t index = 0; index < enemies.size(); ++index) {
+            if (!enemies[index]) continue;
+            points_.push_back({index, enemies[index]->Transform().Position().XY()});
+            widest_ = std::max(widest_, RadiusOf(*enemies[index]));
+        }
         std::ranges::sort(points_, {}, &Point::X);
     }
 
@@ -62,6 +73,9 @@ public:
         std::ranges::sort(results);
     }
 
+    // The radius of the thickest of them.
+    float Widest() const { return widest_; }
+
 private:
     struct Point {
         std::size_t index = 0;
@@ -71,6 +85,7 @@ private:
     };
 
     std::vector<Point> points_;
+    float widest_ = 0;
 };
 
 }  // namespace
@@ -230,7 +245,8 @@ private:
         std::size_t next = 0;
         if (!hasHit_) {
             if (!std::exchange(isIndexReady_, true)) enemyIndex_.Build(enemies_);
-            enemyIndex_.Query(from.Position, to.Position, kHitRadius, candidates_);
+            enemyIndex_.Query(from.Position, to.Position,
+                              isBog_ ? kHitRadius : kReachBeforeGuns + enemyIndex_.Widest(), candidates_);
             const auto first = std::ranges::find_if(candidates_, [&](std::size_t index) {
                 return FindHitPoint(enemies_[index].Get(), from, to).has_value();
             });
@@ -246,14 +262,15 @@ private:
         }
     }
 
-    static std::optional<Vector2> FindHitPoint(const EnemyBase* enemy, const Node& from, const Node& to) {
+    std::optional<Vector2> FindHitPoint(const EnemyBase* enemy, const Node& from, const Node& to) const {
         if (!enemy || enemy->IsDead() || !enemy->Object().IsActive() || !from.Tower ||
             enemy->StandPoint() == from.Tower->StandPoint())
             return std::nullopt;
         const Vector2 position = enemy->Transform().Position().XY(), along = to.Position - from.Position;
         const Vector2 nearest =
             from.Position + along * Clamp01(Dot(position - from.Position, along) / Dot(along, along));
-        if ((position - nearest).Length() > kHitRadius) return std::nullopt;
+        const float reach = isBog_ ? kHitRadius : kReachBeforeGuns + RadiusOf(*enemy);
+        if ((position - nearest).Length() > reach) return std::nullopt;
         return nearest;
     }
 

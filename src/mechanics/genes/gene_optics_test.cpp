@@ -147,6 +147,21 @@ TEST_F(GeneOptics, AShadePlateThrowsShotsBackHarder) {
     EXPECT_EQ(HealthLost(behind), 10);
 }
 
+TEST_F(GeneOptics, AShotBetweenManyMirrorsGainsFromNoMoreBouncesThanOneGives) {
+    const TowerBase& gun = PutUnit(*this, "T_AK47", {2, 2}).Get<TowerBase>();
+    for (const Vector2Int cell : {Vector2Int{1, 2}, {4, 2}, {2, 1}, {3, 1}, {2, 3}, {3, 3}})
+        PutUnit(*this, "P_ShadePlate", cell);
+    Fight();
+    DummyNear(gun, {-3, 0});
+    std::int32_t most = 0;
+    for (int frame = 0; frame < 900; ++frame) {
+        Step();
+        for (const BulletRuntime* bullet : Bullets()) most = std::max(most, bullet->Combat.Damage);
+    }
+    // 8, and a quarter more three times, rounded up each time.
+    EXPECT_EQ(most, 17);
+}
+
 TEST_F(GeneOptics, AManaSplitterSplitsMoreUntilTheFightEnds) {
     GeneBase& splitter = Gene({"P_ManaSplitter", "2,0,10,1,3"}, kLens);
     const TowerBase& gun = Tower({"T_TestGun"}, kGun);
@@ -177,8 +192,8 @@ TEST_F(GeneOptics, ThreeGunsOnAHubAreJoinedByThreeLinesThatHurt) {
     Fight();
     EXPECT_EQ(Lines(), 3);
     // Each is in reach of one line only.
-    const std::vector enemies{&DummyNear(hub, {0, -0.6f}), &DummyNear(hub, {-0.9f, 0.9f}),
-                              &DummyNear(hub, {0.9f, 0.9f})};
+    const std::vector enemies{&DummyNear(hub, {0, -1.1f}), &DummyNear(hub, {-1.35f, 1.35f}),
+                              &DummyNear(hub, {1.35f, 1.35f})};
     for (EnemyBase* enemy : enemies) enemy->FillHpTo(kDummyHealth);
     Run(2);
     SavePicture("gene_hub_triangle");
@@ -193,7 +208,7 @@ TEST_F(GeneOptics, ABlastHubSetsOffExplosionsWhereItHits) {
     for (const Vector2Int cell : {Vector2Int{1, 4}, {3, 4}}) Idle(cell);
     const GeneBase& hub = Gene({"P_BlastLaserHub", "100,2,100,300,2.5"}, kLens);
     Fight();
-    const EnemyBase &touching = DummyNear(hub, {0, 0.6f}), &near = DummyNear(hub, {0, -1.1f});
+    const EnemyBase &touching = DummyNear(hub, {0, 0.8f}), &near = DummyNear(hub, {0, -1.6f});
     ASSERT_TRUE(RunUntil([&] { return HealthLost(near) > 0; }, 3));
     Step(4);
     SavePicture("gene_hub_blast");

@@ -4,11 +4,13 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/time/frame_clock.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/genes/economy_charge_service.h"
 #include "mechanics/genes/mana_change_event_service.h"
@@ -233,16 +235,26 @@ TEST_F(Genes, WealthFeedsTheMoneyTree) {
 }
 
 TEST_F(Genes, ThePrincessShakesCoinsFromATreeThatSheWalksAcross) {
-    const GeneBase& tree = Gene({"P_MoneyTree", "10,1,0.25,100"});
+    const GridUnit& tree = PutUnit(*this, "P_MoneyTree", {1, 1});
     StartEmptyFight(*this);
     SetCoins(0);
-    for (const float offset : {-2.0f, -2.0f, 0.3f, 0.3f}) {
-        PlayerController::MainPlayer()->Transform().SetPosition(tree.Transform().Position() +
-                                                                Vector3{offset, 0, 0});
-        Services().EconomyCharge()->Tick(0);
+    const PlayerController& princess = *PlayerController::MainPlayer();
+    Find<PlayerController>().TeleportTo(tree.GetPosition() - Vector2{2, 0});
+    const auto walk = [&](char key, float to) {
+        HoldKey(key);
+        const bool isThere = RunUntil([&] { return std::abs(princess.BodyPosition().x - to) < 0.2f; }, 2);
+        ReleaseKey(key);
+        return isThere;
+    };
+    // To and fro for the length of four fights.
+    for (double start = World().Clock().Time(); World().Clock().Time() < start + 200;) {
+        ASSERT_TRUE(walk('d', tree.GetPosition().x + 1.5f));
+        ASSERT_TRUE(walk('a', tree.GetPosition().x - 1.5f));
     }
     CoinManager::Instance()->CreditPickupsInFlight();
-    EXPECT_GE(CoinManager::Instance()->Coin(), 3);
+    EXPECT_GE(CoinManager::Instance()->Coin(), 2);
+    // It may earn its price back in that time, no sooner.
+    EXPECT_LE(CoinManager::Instance()->Coin(), 8 + 4);
 }
 
 TEST_F(Genes, ALuckyKeyOpensASafeTwiceWhenTheShopOpens) {
@@ -271,17 +283,27 @@ TEST_F(Genes, OnlyOneCrownOfAKindArmsTheTowerThatItFaces) {
     EXPECT_FLOAT_EQ(Stat(gun, EUnitProperty::BulletNum), bullets);
 }
 
-TEST_F(Genes, AHubHurtsOnlyWhatTouchesTheLaserBetweenItsGuns) {
-    for (const Vector2Int cell : {kHere, kFarSide}) Gun(cell).attackSolver->SuppressAutomaticAttacks();
-    GeneBase& hub = Gene({"P_IRLaser", "50,0.25"});
-    Fight();
-    const EnemyBase& near = DummyNear(hub, {0, 0.6f});
-    const EnemyBase& far = DummyNear(hub, {0, -1.5f});
-    const std::int64_t before = HealthLost(near);
-    Run(1);
-    SavePicture("laser_hub");
-    EXPECT_NEAR(static_cast<double>(HealthLost(near) - before), 20, 5);
-    EXPECT_EQ(HealthLost(far), 0);
+TEST_F(Genes, AHubHurtsWhoeverStandsAgainstTheLaserBetweenItsGuns) {
+    for (const char* id : {"Common", "B_SwordHero"}) {
+        SCOPED_TRACE(id);
+        StartOnOpenBoard(*this);
+        // A column at the right edge, to which he comes from outside.
+        for (const Vector2Int cell : {Vector2Int{11, 2}, {11, 4}})
+            Gun(cell).attackSolver->SuppressAutomaticAttacks();
+        GeneBase& hub = Gene({"P_IRLaser", "50,0.25"}, {11, 3});
+        hub.SetMaxHp(kDummyHealth);
+        hub.SetHp(kDummyHealth);
+        Fight();
+        EnemyBase& attacker = PutEnemy(*this, id, hub.Transform().Position().XY() + Vector2{2, 0});
+        attacker.FillHpTo(kDummyHealth);
+        const EnemyBase& far = DummyNear(hub, {1.6f, 1.5f});
+        ASSERT_TRUE(RunUntil([&] { return hub.Hp() < kDummyHealth; }, 8));
+        const std::int64_t before = HealthLost(attacker);
+        Run(1);
+        SavePicture("laser_hub");
+        EXPECT_NEAR(static_cast<double>(HealthLost(attacker) - before), 20, 5);
+        EXPECT_EQ(HealthLost(far), 0);
+    }
 }
 
 TEST_F(Genes, AShotThroughALensHitsHarder) {
