@@ -73,8 +73,9 @@ public:
         std::int32_t stack = 0, damage = 0;
         SceneObject* attacker = incoming.sourceObj.Get();
         if (!attacker || !spikes_.TryGetState(stack, damage) || damage < 1) return;
+        // A trap that pays for its strike, or a charm that wears its neighbour down, is no attacker.
         auto* target = attacker->TryGetAbove<IDamageable>();
-        if (!target) return;
+        if (!target || !attacker->TryGetAbove<EnemyBase>()) return;
 
         spikes_.ResolvingDamage = true;
         const ScopeExit done([&] {
