@@ -153,7 +153,10 @@ void GridUnitPlaceHolder::OccupyTargetTiles() {
 
 bool GridUnitPlaceHolder::TryHandleSurvivorEquip() {
     SurvivorWeaponSlot* slot = SurvivorWeaponSlot::IsSurvivorMode() ? SurvivorWeaponSlot::Current() : nullptr;
-    if (!slot || !slot->IsPointerOverPlayer()) return false;
+    // What she can't hold is dropped as if she weren't there.
+    if (!slot || !slot->CanEquip(GridUnitManager::GetUnitID(selectedUnit.Get())) ||
+        !slot->IsPointerOverPlayer())
+        return false;
     ResetSelectState();
     if (slot->TryEquip(selectedUnit.Get())) {
         ResetDragState();

@@ -14,9 +14,11 @@
 #include "engine/ui/canvas/points.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "field/obstacles/unlock_chunk_manager.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -28,6 +30,7 @@
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
+#include "testing/finger.h"
 #include "testing/play_camp.h"
 #include "testing/play_difficulty.h"
 #include "testing/play_mechanisms.h"
@@ -80,6 +83,39 @@ protected:
         Run(0.5);
     }
 };
+
+class EachMode : public Modes, public ::testing::WithParamInterface<EGameMode> {
+protected:
+    void StartOnOpenBoardOf(EGameMode mode) {
+        StartRun(mode, {"T_Pistol", "T_AK47", "T_ShotGun", "P_Spring", "P_Scope", "T_Revolver"});
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        Find<UnlockChunkManager>().OpenAllChunks();
+        Run(0.5);
+    }
+};
+
+// A green tile must take what it shows, also the one on which she stands.
+TEST_P(EachMode, EveryFreeTileTakesACharmByMouseAndByFinger) {
+    StartOnOpenBoardOf(GetParam());
+    GridUnit& charm = PutUnit(*this, "P_Spring", {0, 0});
+    for (const bool isByFinger : {false, true}) {
+        PlayByFinger(isByFinger);
+        std::string refused;
+        for (int index = 0; index < Board().mapSize.x * Board().mapSize.y; ++index) {
+            const Vector2Int cell = Board().IndexToGridPos(index);
+            if (UnitOnCell(cell)) continue;
+            Drag(AimAtCell(CellsHeldBy(charm).front()), AimAtCell(cell));
+            Run(0.35);
+            if (UnitOnCell(cell) != &charm) refused += Format("{0}, {1}; ", cell.x, cell.y);
+        }
+        EXPECT_EQ(refused, "") << (isByFinger ? "by finger" : "by mouse");
+    }
+    PlayByFinger(false);
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, EachMode,
+                         ::testing::Values(EGameMode::Standard, EGameMode::NoConnector, EGameMode::Pure,
+                                           EGameMode::Survivor));
 
 TEST_F(Modes, WithoutConnectorsNothingThatIsMadeOfThemIsOffered) {
     const auto offersConnectors = [&] {
