@@ -11,6 +11,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "mechanics/links/gameplay_coating_service.h"
@@ -72,6 +73,28 @@ TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
     ASSERT_TRUE(RunUntil([&] { return behind.Hp() < kHealth; }));
     EXPECT_EQ(StoredCount(), 1u);
     EXPECT_FALSE(isCharging());
+}
+
+TEST_F(EnemyActs, ARiderDoesNotChargeThroughAStone) {
+    for (const float height : {-0.4f, 0.0f, 0.4f}) {
+        SCOPED_TRACE(height);
+        StartOnOpenBoard(*this);
+        PutObstacle(*this, "O_Stone", {9, 3});
+        const GridUnit& charm = PutUnit(*this, "P_Spring", {8, 3});
+        const Vector2 stone = Board().GridPosToWorldPos({9, 3});
+        StartEmptyFight(*this);
+        CeaseFire(*this);
+        EnemyBase& rider = PutEnemy(*this, "Rider", stone + Vector2{2, height});
+        rider.FillHpTo(kHealth);
+        float nearest = 2;
+        (void)RunUntil(
+            [&] {
+                nearest = std::min(nearest, Distance(PlaceOf(rider), stone));
+                return Distance(PlaceOf(rider), charm.GetPosition()) < 1;
+            },
+            8);
+        EXPECT_GT(nearest, 0.6f);
+    }
 }
 
 TEST_F(EnemyActs, NobodyTouchesWhatIsCoatedWithTheGhost) {

@@ -81,6 +81,30 @@ Vector2 ResolveRiderChargeHitPosition(Vector2 from, const Bounds& box) {
     return from + way * std::max(shareOutside(way.x, box.extents.x), shareOutside(way.y, box.extents.y));
 }
 
+// Whether a body of this radius gets from here to there without a stone, or somebody who waits for rescue.
+bool IsWayClear(const GridMapManager& grid, Vector2 from, Vector2 to, float radius) {
+    constexpr float kStride = 0.1f;
+    const Vector2 way = to - from, side = Vector2{-way.y, way.x}.Normalized() * radius;
+    const int strides = CeilToInt(way.Length() / kStride);
+    for (int i = 0; i < strides; ++i)
+        for (const Vector2 edge : {side, -side}) {
+            Vector2Int cell;
+            const Vector2 place = from + way * (static_cast<float>(i) / static_cast<float>(strides)) + edge;
+            const GridTile* tile =
+                grid.TryWorldPosToGridPosNoClamp(place, cell) ? grid.GetTileByGridPos(cell) : nullptr;
+            const GridUnit* unit = tile ? tile->gridUnit.Get() : nullptr;
+            if (unit && (GridUnit::AffectsEnemyNavigation(unit) || EventObjectiveGridUnit::Is(unit)))
+                return false;
+        }
+    return true;
+}
+
+// Where a charge from here ends.
+Vector2 ResolveRiderChargeEnd(Vector2 from, const GridUnit& target) {
+    const std::optional<Bounds> box = TryGetRiderChargeTargetBounds(target);
+    return box ? ResolveRiderChargeHitPosition(from, *box) : target.GetPosition();
+}
+
 // Gives the box round what was copied; none when the unit shows nothing.
 std::optional<Bounds> CopyVisibleSprites(const GridUnit& unit, SceneObject& root) {
     std::optional<Bounds> all;
@@ -158,13 +182,15 @@ void RiderChargeAttackStrategy::HandleAttackLogic() {
     isAttacking_ = riderIsCharging_;
 }
 
-// The nearest unit ahead; of equally near ones the one that lies most on the way to the dragon.
+// The nearest unit ahead that he can reach; of equally near ones the one that lies most on the way to the
+// dragon.
 GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
     const GridMapManager* grid = GridMapManager::TryGetExisting();
     if (!grid || !grid->gridTilesMap) return nullptr;
     const Vector2 position = owner_->Transform().Position().XY();
     const Vector2Int cell = grid->WorldPosToGridPos(position);
     const Vector2 forward = owner_->ForwardDirection();
+    const float radius = owner_->Get<LightCircleCollider2D>().WorldRadius();
     GridUnit* best = nullptr;
     float bestDistance = std::numeric_limits<float>::max(), bestAlignment = 0;
     for (int x = -kSearchCells; x <= kSearchCells; ++x)
@@ -184,6 +210,7 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
             if (distance > bestDistance + kDistanceTolerance) continue;
             if (std::abs(distance - bestDistance) <= kDistanceTolerance && alignment <= bestAlignment)
                 continue;
+            if (!IsWayClear(*grid, position, ResolveRiderChargeEnd(position, *unit), radius)) continue;
             best = unit;
             bestDistance = distance;
             bestAlignment = alignment;
@@ -195,7 +222,7 @@ void RiderChargeAttackStrategy::ExecuteRiderCharge(GridUnit& target) {
     const Vector2 ownerPosition = owner_->Rb()->Position();
     const std::optional<Bounds> box = TryGetRiderChargeTargetBounds(target);
     const Vector2 centre = box ? box->center.XY() : target.GetPosition();
-    const Vector2 chargeEndPosition = box ? ResolveRiderChargeHitPosition(ownerPosition, *box) : centre;
+    const Vector2 chargeEndPosition = ResolveRiderChargeEnd(ownerPosition, target);
     Vector2 direction = (centre - ownerPosition).Normalized();
     if (direction == Vector2::Zero()) direction = {owner_->FacingLeft() ? -1.0f : 1.0f, 0};
     BeginCharge();
