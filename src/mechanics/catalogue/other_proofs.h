@@ -26,7 +26,7 @@ inline const std::vector<CatalogueProof>& OtherProofs() {
 
         // These need a board of their own.
         {"Genes.ABloodPactEarnsFromGainedArmorAndNotFromLostArmor", {"P_BloodPact"}},
-        {"Genes.AHubHurtsOnlyWhatTouchesTheLaserBetweenItsGuns", {"P_IRLaser"}},
+        {"Genes.AHubHurtsWhoeverStandsAgainstTheLaserBetweenItsGuns", {"P_IRLaser"}},
         {"Genes.ALuckyKeyOpensASafeTwiceWhenTheShopOpens", {"P_SafeKey"}},
         {"GeneOptics.ABlastHubSetsOffExplosionsWhereItHits", {"P_BlastLaserHub"}},
         {"GeneKinds.PlantsFeedOnSeedsAndFeedTheFruit", {"P_FrozenBloom", "P_RainforestCycler"}},
