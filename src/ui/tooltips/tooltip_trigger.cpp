@@ -14,6 +14,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "mechanics/links/link_manager.h"
+#include "run/modes/difficulty_manager.h"
 #include "skills/skill_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/tooltips/tooltip_buff_badges.h"
@@ -40,6 +41,20 @@ void SetLiveFigures(IUnitTooltipData& record, const UnitState* state) {
     record.Hp = static_cast<float>(record.Attributes->health);
     if (auto* tower = dynamic_cast<TowerTooltipData*>(&record))
         TowerTooltipCombatUtility::SetCommittedStats(*tower, record.Attributes);
+}
+
+// The run's difficulty takes health and range from what stands on the board. An offer and a stored item show
+// what they will have there. `state` is null for an offer.
+void SetFiguresOnBoard(IUnitTooltipData& record, const UnitState* state) {
+    const DifficultyManager* difficulty = DifficultyManager::TryGetExisting();
+    auto* tower = dynamic_cast<TowerTooltipData*>(&record);
+    const float health = record.Hp, range = tower ? tower->AttackRange : 0;
+    SetLiveFigures(record, state);
+    if (!difficulty) return;
+    const float left = std::max(1.0f, std::nearbyint(health * difficulty->GetItemDurabilityMultiplier()));
+    const float most = state ? static_cast<float>(state->ReadMaximumHealth()) : health;
+    if (left < health) record.Hp = std::min(record.Hp, most - health + left);
+    if (tower) tower->AttackRange -= range * (1 - difficulty->GetWeaponRangeMultiplier());
 }
 
 // The one tag that a stored item will have on the field in place of its own.
@@ -149,14 +164,16 @@ void ObstacleTooltipTrigger::SetTooltipData() {
 }
 
 void ShopItemTrigger::SetTooltipData() {
-    if (const auto* offer = TryGet<ShopItem>()) FillFromContent(offer->ID());
+    const auto* offer = TryGet<ShopItem>();
+    if (IUnitTooltipData* record = offer ? FillFromContent(offer->ID()) : nullptr)
+        SetFiguresOnBoard(*record, nullptr);
 }
 
 void StorageBoxItemTrigger::SetTooltipData() {
     const auto* item = TryGet<StorageBoxItem>();
     IUnitTooltipData* record = item ? FillFromContent(item->ID()) : nullptr;
     if (!record) return;
-    SetLiveFigures(*record, item->UnitState());
+    SetFiguresOnBoard(*record, item->UnitState());
     if (const std::optional<EItemTag> tag = OverridingTagOf(*item)) record->Tags = {*tag};
 }
 

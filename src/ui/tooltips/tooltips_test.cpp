@@ -5,6 +5,7 @@
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/shop_item.h"
+#include "economy/shop_slot.h"
 #include "economy/storage_box_item.h"
 #include "engine/content/assets.h"
 #include "engine/language/language.h"
@@ -22,6 +23,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/input_helper.h"
 #include "skills/hud/skill_inventory_system.h"
+#include "testing/play_difficulty.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -214,6 +216,24 @@ TEST_F(Tooltips, EveryTowerOnTheFieldShowsItsOwnFigures) {
         Step(2);
         EXPECT_FALSE(panel.IsShown());
     }
+}
+
+TEST_F(Tooltips, AnOfferAndAStoredItemShowWhatTheDifficultyLeavesThemOnTheBoard) {
+    StartOnOpenBoard(*this);
+    ImposeDifficulty(*this, {{"Item_Durability_Sub", "45"}, {"Weapon_Range_Sub", "30"}});
+    const auto figures = [&](const Aim& aim) {
+        MoveTo(AimAtCell({0, 0}));
+        Run(0.3);
+        Hover(aim);
+        return TowerPanel().HpText->Text() + " health, range " + TowerPanel().AttackRangeText->Text();
+    };
+    PutUnit(*this, "T_AK47", kLeft);
+    const std::string onBoard = figures(AimAtCell(kLeft));
+    StockShop(*this, {"T_AK47"});
+    EXPECT_EQ(figures(*ShopSlotAt(0).ShopItem()), onBoard);
+    const StorageBoxItem& stored = DropIntoTray(*this, "T_AK47");
+    Run(2);
+    EXPECT_EQ(figures(stored), onBoard);
 }
 
 TEST_F(Tooltips, InAFightItStandsInTheCornerAndFollowsTheUnitsHealth) {
