@@ -1,3 +1,4 @@
+#include "catalog/records/skill_data.h"
 #include "economy/coin_manager.h"
 #include "economy/combination_manager.h"
 #include "economy/item_record.h"
@@ -206,6 +207,42 @@ TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {
     EXPECT_EQ(healths[0], healths[1]);
     EXPECT_EQ(healths[0].first, 2);
     EXPECT_EQ(recycled, (std::vector<std::string>{"P_GlassCoating", "P_GlassCoating"}));
+}
+
+TEST_F(Merchant, HealsByOneDiamondCoatingNoMoreThanAFewItems) {
+    OpenShop(1, {});
+    GrantSkill(*this, "S_PaintStripper", SkillRecord("S_PaintStripper").MaxStack);
+    const auto findCoating = [](auto isWanted) {
+        const std::vector<StorageBoxItem*> items = Tray();
+        const auto found =
+            std::ranges::find_if(items, [&](const auto* item) { return isWanted(item->ID()); });
+        return found == items.end() ? nullptr : *found;
+    };
+    constexpr int kGuns = 5;
+    for (int x = 0; x < kGuns; ++x) {
+        GridUnit& gun = PutUnit(*this, "T_Pistol", {2 * x, 1});
+        gun.Get<FieldItem>().Coatings()->ApplyCoating(&gun, "P_GlassCoating", false);
+    }
+    DropIntoTray(*this, "P_DiamondCoating");
+    int coats = 0;
+    for (; coats < 50; ++coats) {
+        // A diamond that sits on a gun may come back when that is painted over.
+        StorageBoxItem* brush = findCoating([](const std::string& id) { return id == "P_DiamondCoating"; });
+        int target = coats % kGuns;
+        if (!brush) {
+            brush = findCoating([](const std::string& id) { return id.ends_with("Coating"); });
+            for (target = 0; target < kGuns; ++target)
+                if (GridUnit* gun = UnitOnCell({2 * target, 1});
+                    gun->Get<FieldItem>().Coatings()->GetExistingCoatingID(&gun->Object()) ==
+                    "P_DiamondCoating")
+                    break;
+        }
+        if (!brush || target == kGuns) break;
+        Drag(*brush, AimAtCell({2 * target, 1}));
+        // What comes back has to fall into the tray.
+        Run(2);
+    }
+    EXPECT_LT(coats, 50);
 }
 
 TEST_F(Merchant, PaysForARepairInTheTrayToo) {
