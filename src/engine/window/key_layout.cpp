@@ -58,8 +58,10 @@ std::string KeyLayout::NameOf(std::int32_t place) const {
     // have the Latin letters too, and where a Hebrew W types an apostrophe, the letter is what one finds.
     const bool hasLatinToo = IsLatinLetter(place) && !IsLetter(sign) && HasOtherAlphabet();
     if (IsDigitCode(place) || hasLatinToo || sign >= kUndrawable) sign = static_cast<char32_t>(place);
+    // Some letters share their capital: a Greek keyboard has two sigmas.
+    const char32_t capital = ToUpper(sign);
     std::string name;
-    AppendCharacter(name, ToUpper(sign));
+    AppendCharacter(name, ToLower(capital) == sign ? capital : sign);
     return name;
 }
 

@@ -75,6 +75,10 @@ TEST(Keys, HaveTheNamesThatTheLayoutPrints) {
     EXPECT_EQ(layout.NameOf('a'), "ש");
     EXPECT_EQ(layout.NameOf('\''), ",");
     EXPECT_EQ(layout.NameOf('e'), "E");
+
+    layout.Set({{'w', 0x3c2}, {'s', 0x3c3}, {'q', ';'}});
+    EXPECT_EQ(layout.NameOf('w'), "ς");
+    EXPECT_EQ(layout.NameOf('s'), "Σ");
 }
 
 TEST(Windows, PictureKeepsItsShapeInTheWindow) {
