@@ -4,6 +4,7 @@
 #include "engine/ui/text/label.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "run/hud/enemy_spawn_point_tips.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -78,6 +79,35 @@ TEST_F(Dialogue, AnInterruptionEndsWhatBothAreSaying) {
     EXPECT_TRUE(first.IsCancelled());
     Run(1);
     EXPECT_THAT(Bubbles(), ElementsAre("Ouch!"));
+}
+
+TEST_F(Dialogue, TheSignsForTheEnemiesLieBelowWhatIsSaid) {
+    Say(Mode::Simultaneous, "Sleep, my dragon. I'm reading.", "");
+    Run(2.5);
+    EnemySpawnPointTipUI& sign = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
+    const Label* words = nullptr;
+    for (const CanvasGroup* bubble : World().FindAll<CanvasGroup>())
+        if (bubble->Object().TryGetAbove<DialoguePanel>() && bubble->Alpha() == 1)
+            words = bubble->Object().TryGetBelow<Label>();
+    ASSERT_TRUE(words);
+    // Onto the middle of the bubble.
+    sign.Initialize(0, words->Transform().Position() - Vector3(EnemySpawnPointTipUI::EdgePoint(0)));
+    Run(0.1);
+    const Vector2 middle = Aim(*words).Pixel(World());
+    ASSERT_LT(Distance(Aim(sign).Pixel(World()), middle), 20);
+    const auto around = [&] {
+        const Bitmap picture = Picture();
+        std::vector<Color32> pixels;
+        for (int y = -8; y <= 8; ++y)
+            for (int x = -30; x <= 30; ++x)
+                pixels.push_back(picture.At(static_cast<int>(middle.x) + x, static_cast<int>(middle.y) + y));
+        return pixels;
+    };
+    const std::vector<Color32> below = around();
+    SavePicture("dialogue_over_sign");
+    sign.Object().SetActive(false);
+    Step();
+    EXPECT_TRUE(below == around());
 }
 
 TEST_F(Dialogue, WhatIsBeingSaidAndWhatWaitsFollowAChangeOfLanguage) {
