@@ -244,12 +244,14 @@ void GameplayPlayerController::GetTouchedObjects(std::vector<Ref<SceneObject>>& 
         PlayerController::GetTouchedObjects(results);
 }
 
-// ---- gliding between the physics steps
+// ---- gliding after the body
 
 void GameplayPlayerController::OnLateUpdate() {
     ClimbOutWhenShutIn();
-    if (!smoothVisuals || !lightBody_ || visualSmoothSharpness <= 0) return ResetVisualSmoothing();
-    const Vector2 position = lightBody_->Position();
+    const bool smooths = smoothVisuals && visualSmoothSharpness > 0;
+    if (lightBody_) lightBody_->carriesPictures = !smooths;
+    if (!smooths || !lightBody_) return ResetVisualSmoothing();
+    const Vector2 position = lightBody_->SeenPosition();
     if (!smoothedVisualPosition_ || Distance(*smoothedVisualPosition_, position) >= visualSnapDistance)
         smoothedVisualPosition_ = position;
     *smoothedVisualPosition_ += (position - *smoothedVisualPosition_) *

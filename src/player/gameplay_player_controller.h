@@ -13,7 +13,7 @@ class PlayerTouchTrigger;
 // shield: an enemy bullet that crosses her is gone before it can hit anything.
 class GameplayPlayerController final : public PlayerController, public IBulletRuntimePreCollisionProcessor {
 public:
-    // Her picture and weapon glide between the physics steps; over a longer way than the limit they jump.
+    // Her picture and weapon glide after her body; over a longer way than the limit they jump.
     bool smoothVisuals = true;
     float visualSmoothSharpness = 80;
     float visualSnapDistance = 1.5f;

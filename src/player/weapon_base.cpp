@@ -24,6 +24,7 @@
 #include "field/entities/detect_target_comp_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
+#include "field/physics2d/light_body.h"
 #include "field/physics2d/light_physics_system.h"
 #include "run/loop/level_manager.h"
 #include "skills/skill_event_manager.h"
@@ -426,7 +427,7 @@ void WeaponBase::UpdateManualLockVisual() {
         if (!marker) return;
         manualTargetFXInstance_ = Instantiate(*marker, Placement{.active = true});
     }
-    manualTargetFXInstance_->Transform().SetPosition(manualLockedTarget_->Transform().Position() +
+    manualTargetFXInstance_->Transform().SetPosition(LightBody2D::SeenPosition(*manualLockedTarget_) +
                                                      manualTargetFXOffset);
 }
 

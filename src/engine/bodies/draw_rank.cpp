@@ -33,26 +33,29 @@ Component* DrawnFor(const SceneObject& object) {
 
 DrawRank DrawRank::Of(const SceneObject& object) {
     DrawRank rank;
-    const auto add = [&rank](const SceneObject& place, std::int32_t layer, std::int32_t order,
-                             std::int32_t id) {
+    const auto add = [&rank](float depth, std::int32_t layer, std::int32_t order, std::int32_t id) {
         rank.steps_[static_cast<std::size_t>(rank.count_++)] = {layer, sorting_layers::RankOf(layer), order,
-                                                                place.Transform().Position().z, id};
+                                                                depth, id};
+    };
+    const auto addGroup = [&add](const SortingGroup& group) {
+        add(group.Depth(), group.SortingLayer(), group.SortingOrder(), group.InstanceId());
     };
     Component* drawn = DrawnFor(object);
     const SceneObject* around = nullptr;
     if (auto* group = dynamic_cast<SortingGroup*>(drawn)) {
-        add(group->Object(), group->SortingLayer(), group->SortingOrder(), group->InstanceId());
+        addGroup(*group);
         around = group->sortsAtRoot ? nullptr : group->Object().Parent();
     } else if (auto* renderer = dynamic_cast<Renderer*>(drawn)) {
-        add(renderer->Object(), renderer->SortingLayer(), renderer->SortingOrder(), renderer->InstanceId());
+        add(renderer->Transform().Position().z, renderer->SortingLayer(), renderer->SortingOrder(),
+            renderer->InstanceId());
         around = &renderer->Object();
     } else {
-        add(object, 0, 0, object.InstanceId());
+        add(object.Transform().Position().z, 0, 0, object.InstanceId());
     }
     while (rank.count_ < kMostSteps) {
         const SortingGroup* group = SortingGroup::Nearest(around);
         if (!group) break;
-        add(group->Object(), group->SortingLayer(), group->SortingOrder(), group->InstanceId());
+        addGroup(*group);
         around = group->sortsAtRoot ? nullptr : group->Object().Parent();
     }
     std::reverse(rank.steps_.begin(), rank.steps_.begin() + rank.count_);

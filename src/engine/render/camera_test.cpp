@@ -125,6 +125,28 @@ TEST_F(VirtualCameraTest, InterruptedBlendDoesNotJumpWhileTimeStands) {
     EXPECT_NE(brain_.Current(), &a);
 }
 
+TEST_F(VirtualCameraTest, AShotThatInterruptsAnotherTakesOverItsSpeed) {
+    brain_.defaultBlend = {1, BlendEase::EaseInOut};
+    AddShot(0, 5);
+    world_.Step(0.02);
+    const auto step = [this] {
+        const float before = X();
+        world_.Step(0.02);
+        return X() - before;
+    };
+    AddShot(10, 5);
+    float speed = 0;
+    for (int i = 0; i < 30; ++i) speed = step();
+    AddShot(11, 5);
+    for (int i = 0; i < 60; ++i) {
+        const float next = step();
+        EXPECT_NEAR(next, speed, 0.02f);
+        EXPECT_GE(next, -1e-4f) << "turned back";
+        speed = next;
+    }
+    EXPECT_EQ(X(), 11);
+}
+
 TEST_F(VirtualCameraTest, FollowsAndStandsStillWhenItsTargetIsGone) {
     SceneObject& player = world_.Create("Player");
     VirtualCamera& shot = AddShot(0, 5);

@@ -44,11 +44,17 @@ void DrawItem::Leave() {
 
 void DrawSink::Restart(const Camera* camera) {
     camera_ = camera;
+    step_ = Clip::Step::Draw;
     vertexCount_ = indexCount_ = 0;
     batches_.clear();
 }
 
 void DrawSink::Begin(const DrawState& state, std::size_t vertices, std::size_t indices) {
+    if (step_ != Clip::Step::Draw && state.clip == Clip{}) {
+        DrawState stepped = state;
+        stepped.clip.step = step_;
+        return Begin(stepped, vertices, indices);
+    }
     if (vertexCount_ + vertices > vertices_.size()) vertices_.resize((vertexCount_ + vertices) * 2);
     if (indexCount_ + indices > indices_.size()) indices_.resize((indexCount_ + indices) * 2);
     if (batches_.empty() || batches_.back().mesh || !LooksEqual(batches_.back().state, state)) {
@@ -103,6 +109,7 @@ void DrawSink::AddTriangles(const DrawState& state, std::span<const Vertex> vert
 void DrawSink::AddMesh(const DrawState& state, Mesh& mesh, const Matrix4& toWorld) {
     Batch& batch = batches_.emplace_back();
     batch.state = state;
+    if (state.clip == Clip{}) batch.state.clip.step = step_;
     batch.mesh = &mesh;
     batch.toWorld = toWorld;
 }

@@ -11,6 +11,7 @@
 namespace engine {
 
 class Camera;
+class DrawShift;
 class DrawSink;
 class DrawSystem;
 class Mesh;
@@ -41,6 +42,8 @@ struct Clip {
         // to the next, or back. They colour nothing.
         BeginMask,
         EndMask,
+        // Only where no mask's shape lies.
+        DrawOutside,
     };
     Step step = Step::Draw;
 
@@ -94,6 +97,8 @@ public:
     bool isAlwaysVisible = false;
     // Lights of the scene colour it, up to the sorting layer "FG".
     bool isLit = false;
+    // Moved with its object by a DrawShift; off for what has its own place in the world.
+    bool isCarried = true;
     DrawTarget target = DrawTarget::Cameras;
     Ref<Camera> camera;
 
@@ -108,9 +113,10 @@ private:
     const SceneObject* object_ = nullptr;
     std::int32_t id_ = 0;
     std::uint32_t index_ = 0;
-    // The nearest live group at or above the object, as of these counts of moves and of changed groups.
+    // The nearest live ones at or above the object, as of these counts of moves and of changed holders.
     SortingGroup* group_ = nullptr;
-    std::uint32_t seenMoves_ = 0, seenGroups_ = 0;
+    const DrawShift* shift_ = nullptr;
+    std::uint32_t seenMoves_ = 0, seenHolders_ = 0;
 };
 
 // Takes triangles in draw order, copies them into the shared stream and joins neighbours of equal state.
@@ -139,18 +145,22 @@ public:
     std::span<const Vertex> Vertices() const { return {vertices_.data(), vertexCount_}; }
     std::span<const std::uint32_t> Indices() const { return {indices_.data(), indexCount_}; }
     std::span<const Batch> Batches() const { return batches_; }
+    // For all that is added from now on without a clip of its own.
+    void SetStep(Clip::Step step) { step_ = step; }
     // For the next camera; keeps its memory. Null: an overlay.
     void Restart(const Camera* camera);
     // What was added since there were `first` of them.
     std::span<Vertex> VerticesFrom(std::size_t first) {
         return {vertices_.data() + first, vertexCount_ - first};
     }
+    std::span<Batch> BatchesFrom(std::size_t first) { return std::span(batches_).subspan(first); }
 
 private:
     // Makes a new batch unless the last one has an equal state, and room behind what there is.
     void Begin(const DrawState& state, std::size_t vertices, std::size_t indices);
 
     const Camera* camera_ = nullptr;
+    Clip::Step step_ = Clip::Step::Draw;
     // Longer than what they hold: they only grow.
     std::vector<Vertex> vertices_;
     std::vector<std::uint32_t> indices_;

@@ -2,11 +2,14 @@
 
 #include "engine/base/log.h"
 #include "engine/render/camera.h"
+#include "engine/render/draw_shift.h"
 #include "engine/render/graphics_device.h"
 #include "engine/render/light.h"
+#include "engine/render/occluder.h"
 #include "engine/render/post_volume.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 #include "engine/window/screen.h"
 
@@ -19,6 +22,15 @@ namespace {
 // An entry's payload: an item's index, or the number of an inner block.
 constexpr std::uint32_t kIsBlock = 0x80000000u;
 
+Rect AreaOf(const Bounds& bounds) {
+    return Rect::FromMinMax(bounds.Min().XY(), bounds.Max().XY());
+}
+
+Rect Together(const Rect& a, const Rect& b) {
+    return Rect::FromMinMax({std::min(a.x, b.x), std::min(a.y, b.y)},
+                            {std::max(a.XMax(), b.XMax()), std::max(a.YMax(), b.YMax())});
+}
+
 bool Overlaps(const Bounds& bounds, const Rect& view) {
     const Vector3 min = bounds.Min(), max = bounds.Max();
     return max.x >= view.x && min.x <= view.XMax() && max.y >= view.y && min.y <= view.YMax();
@@ -27,7 +39,13 @@ bool Overlaps(const Bounds& bounds, const Rect& view) {
 }  // namespace
 
 DrawSystem::DrawSystem(World& world) : world_(world) {
-    world.AddToFrame(FramePlace::Draw, 0, [this] { DrawPicture(); });
+    world.AddToFrame(FramePlace::Draw, 0, [this] {
+        if (world_.Clock().Frame() >= heldUntil_) DrawPicture();
+    });
+}
+
+void DrawSystem::HoldPicture(int frames) {
+    heldUntil_ = std::max(heldUntil_, world_.Clock().Frame() + frames);
 }
 
 void DrawSystem::DrawPicture() {
@@ -82,10 +100,18 @@ void DrawSystem::Fill(const Camera* camera) {
     blockCount_ = 1;
     ++list_;
     const Rect view = camera ? camera->WorldRect() : Rect{};
+    ListCovers(view);
     for (std::uint32_t i = 0; i < items_.size(); ++i) {
         DrawItem& item = *items_[i];
         if (!IsSeen(item, camera, view)) continue;
-        const std::uint32_t block = groupCount_ > 0 ? BlockOf(GroupOf(item)) : 0;
+        FindHolders(item);
+        const std::uint32_t block = BlockOf(item.group_);
+        if (!covers_.empty() && block > 0) {
+            if (figures_.size() <= block) figures_.resize(block + 1);
+            Figure& figure = figures_[block];
+            const Rect area = AreaOf(item.bounds);
+            figure = {item.group_, figure.group ? Together(figure.area, area) : area};
+        }
         order_.Add(block, sorting_layers::RankOf(item.sortingLayer), item.order, item.bounds.center.z,
                    item.id_, i);
         ++counts_.drawn;
@@ -105,14 +131,31 @@ bool DrawSystem::IsSeen(const DrawItem& item, const Camera* camera, const Rect& 
     return !Approximately(camera->Transform().Rotation() * Vector3{0, 0, 1}, Vector3{0, 0, 1});
 }
 
-SortingGroup* DrawSystem::GroupOf(DrawItem& item) const {
-    const std::uint32_t moves = item.object_->Transform().MoveCount();
-    if (item.seenGroups_ != groupChanges_ || item.seenMoves_ != moves) {
-        item.group_ = SortingGroup::Nearest(item.object_);
-        item.seenGroups_ = groupChanges_;
-        item.seenMoves_ = moves;
+// Most neighbours in the list belong to one figure.
+const DrawShift* DrawSystem::ShiftOf(const SceneObject& object) {
+    const SceneObject* root = &object;
+    while (root->Parent()) root = root->Parent();
+    if (shiftRoot_ != root || shiftChanges_ != holderChanges_) {
+        shiftRoot_ = root;
+        shiftChanges_ = holderChanges_;
+        const auto* found = root->TryGet<DrawShift>();
+        rootShift_ = found && found->IsLive() ? found : nullptr;
     }
-    return item.group_;
+    return rootShift_;
+}
+
+void DrawSystem::FindHolders(DrawItem& item) {
+    if (holderCount_ == 0) {
+        item.group_ = nullptr;
+        item.shift_ = nullptr;
+        return;
+    }
+    const std::uint32_t moves = item.object_->Transform().MoveCount();
+    if (item.seenHolders_ == holderChanges_ && item.seenMoves_ == moves) return;
+    item.group_ = SortingGroup::Nearest(item.object_);
+    item.shift_ = ShiftOf(*item.object_);
+    item.seenHolders_ = holderChanges_;
+    item.seenMoves_ = moves;
 }
 
 // A group enters its own outer block when the first thing of it is seen.
@@ -126,27 +169,89 @@ std::uint32_t DrawSystem::BlockOf(SortingGroup* group) {
     group->listed_ = list_;
     group->block_ = blockCount_++;
     order_.Add(outerBlock, sorting_layers::RankOf(group->SortingLayer()), group->SortingOrder(),
-               group->Transform().Position().z, group->InstanceId(), group->block_ | kIsBlock);
+               group->Depth(), group->InstanceId(), group->block_ | kIsBlock);
     return group->block_;
 }
 
 void DrawSystem::DrawBlock(std::uint32_t block) {
     for (const DrawOrder::Entry& entry : order_.Block(block)) {
-        if (entry.payload & kIsBlock)
-            DrawBlock(entry.payload & ~kIsBlock);
-        else
-            DrawItemOf(entry);
+        const std::uint32_t inner = entry.payload & ~kIsBlock;
+        if (!(entry.payload & kIsBlock)) {
+            const DrawItem& item = *items_[entry.payload];
+            // What lies beside a figure, as its shadow does, lies on the ground.
+            if (block == 0 && !covers_.empty() && item.shift_)
+                DrawBehindCovers(item.bounds.center.y, AreaOf(item.bounds), [&] { DrawItemOf(entry); });
+            else
+                DrawItemOf(entry);
+        } else if (inner < figures_.size() && figures_[inner].group && figures_[inner].group->foot) {
+            const Figure& figure = figures_[inner];
+            DrawBehindCovers(figure.group->foot->Position().y, figure.area, [&] { DrawBlock(inner); });
+        } else {
+            DrawBlock(inner);
+        }
     }
+}
+
+void DrawSystem::ListCovers(const Rect& view) {
+    covers_.clear();
+    figures_.clear();
+    if (!sink_.ViewedBy()) return;
+    for (Cover& cover : occluders_) {
+        if (!cover.sprite) {
+            cover.sprite = cover.occluder->TryGet<SpriteRenderer>();
+            if (!cover.sprite) continue;
+            cover.area = AreaOf(cover.sprite->Bounds());
+            cover.foot = cover.area.y + cover.area.height * cover.occluder->footShare;
+        }
+        if (cover.area.Overlaps(view)) covers_.push_back(&cover);
+    }
+}
+
+void DrawSystem::DrawBehindCovers(float foot, const Rect& area, FunctionRef<void()> draw) {
+    const auto addShapes = [&](Clip::Step step) {
+        bool isCovered = false;
+        sink_.SetStep(step);
+        for (const Cover* cover : covers_) {
+            if (cover->foot >= foot || !cover->area.Overlaps(area)) continue;
+            cover->sprite->Draw(sink_);
+            isCovered = true;
+        }
+        return isCovered;
+    };
+    const bool isCovered = addShapes(Clip::Step::BeginMask);
+    sink_.SetStep(isCovered ? Clip::Step::DrawOutside : Clip::Step::Draw);
+    draw();
+    if (isCovered) addShapes(Clip::Step::EndMask);
+    sink_.SetStep(Clip::Step::Draw);
 }
 
 void DrawSystem::DrawItemOf(const DrawOrder::Entry& entry) {
     DrawItem& item = *items_[entry.payload];
-    const std::size_t first = sink_.Vertices().size();
+    const std::size_t firstVertex = sink_.Vertices().size(), firstBatch = sink_.Batches().size();
     item.owner_.Draw(sink_);
-    if (!lights_ || !item.isLit || sorting_layers::RankOf(item.sortingLayer) > lastLitRank_) return;
+    if (item.shift_ && item.target != DrawTarget::Overlay) Carry(item, firstVertex, firstBatch);
+    if (lights_ && item.isLit) Light(item, firstVertex);
+}
+
+void DrawSystem::Carry(const DrawItem& item, std::size_t firstVertex, std::size_t firstBatch) {
+    const float opacity = item.shift_->Opacity();
+    if (opacity < 1)
+        for (Vertex& vertex : sink_.VerticesFrom(firstVertex)) vertex.color.a *= opacity;
+    const Vector2 shift = item.isCarried ? item.shift_->Shift() : Vector2{};
+    if (shift == Vector2{}) return;
+    for (Vertex& vertex : sink_.VerticesFrom(firstVertex)) vertex.position += shift;
+    for (DrawSink::Batch& batch : sink_.BatchesFrom(firstBatch)) {
+        if (!batch.mesh) continue;
+        batch.toWorld.m[12] += shift.x;
+        batch.toWorld.m[13] += shift.y;
+    }
+}
+
+void DrawSystem::Light(const DrawItem& item, std::size_t firstVertex) {
+    if (sorting_layers::RankOf(item.sortingLayer) > lastLitRank_) return;
     const float least = sorting_layers::RankOf(item.sortingLayer) >= firstFigureRank_ ? kLeastFigureLight : 0;
     // By vertex: pictures are small beside what a lamp reaches.
-    for (Vertex& vertex : sink_.VerticesFrom(first)) {
+    for (Vertex& vertex : sink_.VerticesFrom(firstVertex)) {
         const Color light = lights_->At(vertex.position.XY());
         vertex.color = vertex.color * Color{std::max(light.r, least), std::max(light.g, least),
                                             std::max(light.b, least), light.a};

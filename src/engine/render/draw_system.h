@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/event.h"
+#include "engine/base/function_ref.h"
 #include "engine/render/bitmap.h"
 #include "engine/render/draw_list.h"
 #include "engine/render/draw_order.h"
@@ -12,6 +13,8 @@ namespace engine {
 struct DrawView;
 class GraphicsDevice;
 class Lights;
+class Occluder;
+class SpriteRenderer;
 
 enum class PassMoment : std::uint8_t {
     // For each camera, over what it drew.
@@ -42,6 +45,9 @@ public:
 
     // Draws all cameras now; the frame does it by itself.
     void DrawPicture();
+    // The last picture stays for this frame and `frames` - 1 more. For the stages of a change that are none
+    // of the player's business; two or three frames are too short to be felt.
+    void HoldPicture(int frames);
 
     // Of the last picture.
     struct Counts {
@@ -52,6 +58,8 @@ public:
 
 private:
     friend class DrawItem;
+    friend class DrawShift;
+    friend class Occluder;
     friend class SortingGroup;
 
     void DrawCamera(const Camera& camera);
@@ -60,18 +68,51 @@ private:
     // Lists what the camera sees, or the overlay canvases without one, and puts it into the sink in order.
     void Fill(const Camera* camera);
     bool IsSeen(const DrawItem& item, const Camera* camera, const Rect& view) const;
-    SortingGroup* GroupOf(DrawItem& item) const;
+    // Brings the item's group and shift up to date.
+    void FindHolders(DrawItem& item);
+    const DrawShift* ShiftOf(const SceneObject& object);
     std::uint32_t BlockOf(SortingGroup* group);
     void DrawBlock(std::uint32_t block);
+    // What the camera sees of the occluders.
+    void ListCovers(const Rect& view);
+    // Draws what stands at this height of the ground, and fills this area, without the parts that are hidden.
+    void DrawBehindCovers(float foot, const Rect& area, FunctionRef<void()> draw);
     void DrawItemOf(const DrawOrder::Entry& entry);
+    void Carry(const DrawItem& item, std::size_t firstVertex, std::size_t firstBatch);
+    void Light(const DrawItem& item, std::size_t firstVertex);
 
     World& world_;
     GraphicsDevice* device_ = nullptr;
     std::vector<DrawItem*> items_;
-    int groupCount_ = 0;
-    std::uint32_t groupChanges_ = 1;
+    // Sorting groups and draw shifts: what holds other things.
+    int holderCount_ = 0;
+    std::uint32_t holderChanges_ = 1;
+    // The last root that was asked, and its shift.
+    const SceneObject* shiftRoot_ = nullptr;
+    const DrawShift* rootShift_ = nullptr;
+    std::uint32_t shiftChanges_ = 0;
     Counts counts_;
+    // The first frame that is drawn again.
+    std::int32_t heldUntil_ = 0;
     Event<DrawSink&> afterTransparents_, afterPicture_;
+
+    struct Cover {
+        const Occluder* occluder;
+        // From here on known from the first picture on: they stand still.
+        Ref<SpriteRenderer> sprite;
+        Rect area;
+        float foot = 0;
+    };
+    std::vector<Cover> occluders_;
+    // Those in view.
+    std::vector<const Cover*> covers_;
+    // By block: how much of the ground's height and of the picture a group takes. Only while there are
+    // covers.
+    struct Figure {
+        const SortingGroup* group = nullptr;
+        Rect area;
+    };
+    std::vector<Figure> figures_;
 
     DrawOrder order_;
     DrawSink sink_;

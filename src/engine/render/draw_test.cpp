@@ -1,6 +1,7 @@
 #include "engine/base/log.h"
 #include "engine/render/light.h"
 #include "engine/render/mesh_renderer.h"
+#include "engine/render/occluder.h"
 #include "engine/render/post_volume.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
@@ -84,6 +85,31 @@ TEST_F(Drawing, GroupIsDrawnAsOneBlock) {
     group.SetEnabled(false);
     innerGroup.SetEnabled(false);
     EXPECT_COLOR_NEAR(PixelAfterStep(310, 180), kRed, 0);
+}
+
+TEST_F(Drawing, OfTwoFiguresTheLowerOneIsInFrontAndAnOccluderHidesWhoIsBehindIt) {
+    AddCamera();
+    const auto stand = [&](float height, const Color32& color) {
+        SceneObject& figure = world_.Create("Figure");
+        figure.Transform().SetPosition({0, height, 0});
+        auto& group = figure.Add<SortingGroup>();
+        group.foot = figure.Transform();
+        Place({0, height, 0}, color, &figure);
+    };
+    stand(-0.2f, kRed);
+    stand(0.2f, kGreen);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(320, 240), kGreen, 0);
+
+    // It stands between the two, though it is drawn before both.
+    SpriteRenderer& tree = Place({0, 0.5f, 0}, kBlue);
+    tree.SetSortingOrder(-500);
+    auto& occluder = tree.Object().Add<Occluder>();
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 190), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(320, 240), kBlue, 0);
+    EXPECT_COLOR_NEAR(Pixel(320, 170), kRed, 0);
+    occluder.SetEnabled(false);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kGreen, 0);
 }
 
 TEST_F(Drawing, OverlayCameraDrawsItsLayersOverAllOthers) {

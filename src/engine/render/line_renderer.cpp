@@ -26,6 +26,7 @@ void LineRenderer::SetPoints(std::span<const Vector3> points) {
 }
 void LineRenderer::SetUsesWorldSpace(bool world) {
     usesWorldSpace_ = world;
+    item_.isCarried = !world;
     isCurrent_ = false;
 }
 void LineRenderer::SetClosed(bool closed) {

@@ -15,6 +15,8 @@ enum class LineTexture : std::uint8_t {
 // A band through points. Fewer than two points draw nothing.
 class LineRenderer : public Renderer {
 public:
+    LineRenderer() { item_.isCarried = false; }
+
     int PointCount() const { return static_cast<int>(points_.size()); }
     // New points lie at the origin.
     void SetPointCount(int count);

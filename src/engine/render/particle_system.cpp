@@ -240,6 +240,7 @@ engine::Bounds ParticleSystem::Bounds() const {
 }
 
 void ParticleSystem::PrepareDraw() {
+    item_.isCarried = !simulatesInWorld;
     item_.bounds = Bounds();
 }
 

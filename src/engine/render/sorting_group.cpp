@@ -1,5 +1,6 @@
 #include "engine/render/sorting_group.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/sorting_layers.h"
@@ -13,6 +14,11 @@ std::string SortingGroup::SortingLayerName() const {
 void SortingGroup::SetSortingLayerName(const std::string& name) {
     layer_ = sorting_layers::IdOf(name);
 }
+float SortingGroup::Depth() const {
+    constexpr float kDepthPerUnit = 0.01f;
+    const class Transform* ground = foot.Get();
+    return ground ? ground->Position().y * kDepthPerUnit : Transform().Position().z;
+}
 SortingGroup* SortingGroup::Nearest(const SceneObject* object) {
     for (; object; object = object->Parent())
         if (auto* group = object->TryGet<SortingGroup>(); group && group->IsLive()) return group;
@@ -20,13 +26,15 @@ SortingGroup* SortingGroup::Nearest(const SceneObject* object) {
 }
 void SortingGroup::OnLiveChanged(bool isLive) {
     DrawSystem& system = World().Module<DrawSystem>();
-    system.groupCount_ += isLive ? 1 : -1;
-    ++system.groupChanges_;
+    system.holderCount_ += isLive ? 1 : -1;
+    ++system.holderChanges_;
 }
 
 REGISTER_TYPE(SortingGroup)
     .Property("sortingLayer", &SortingGroup::SortingLayerName, &SortingGroup::SetSortingLayerName)
     .Property("sortingOrder", &SortingGroup::SortingOrder, &SortingGroup::SetSortingOrder)
-    .Field("sortsAtRoot", &SortingGroup::sortsAtRoot);
+    .Field("sortsAtRoot", &SortingGroup::sortsAtRoot)
+    .Field("foot", &SortingGroup::foot);
+MAY_STAY_EMPTY(SortingGroup, "foot");
 
 }  // namespace engine

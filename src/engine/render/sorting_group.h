@@ -16,6 +16,12 @@ public:
     void SetSortingOrder(std::int32_t order) { order_ = order; }
     // Stands in the camera's list even below another group.
     bool sortsAtRoot = false;
+    // Where a figure touches the ground: of two with the same order, the one that stands lower on the screen
+    // is drawn over the other. None: their depth decides.
+    Ref<class Transform> foot;
+
+    // Farther ones are drawn first.
+    float Depth() const;
 
     // The nearest live one at or above the object; null when there is none.
     static SortingGroup* Nearest(const SceneObject* object);

@@ -10,6 +10,8 @@ namespace engine {
 // to emit while it is still parked far away: the first place after activation or Clear begins a new line.
 class TrailRenderer : public Renderer {
 public:
+    TrailRenderer() { item_.isCarried = false; }
+
     // Seconds of scaled time that a point lives.
     float lifeSeconds = 5;
     bool isEmitting = true;

@@ -17,6 +17,9 @@ struct Shots {
     std::vector<VirtualCamera*> live;
 };
 
+// More than rounding.
+constexpr float kMovedAway = 1e-3f;
+
 float Ease(BlendEase ease, float t) {
     switch (ease) {
         case BlendEase::Cut: return 1;
@@ -55,7 +58,8 @@ void VirtualCamera::OnLiveChanged(bool isLive) {
 void VirtualCamera::Follow(float seconds, float aspect) {
     Vector3 place = Transform().Position();
     if (const class Transform* target = follow.Get()) {
-        const Vector3 wanted = target->Position() + followOffset;
+        // Confined before it is damped: a view that leaves the field's edge gathers speed like any other.
+        const Vector2 wanted = confiner.Confine((target->Position() + followOffset).XY(), halfHeight, aspect);
         const auto approach = [&](float from, float to, float& velocity, float time) {
             return isPreviousValid_ && time > 0 ? SmoothDamp(from, to, velocity, time, seconds) : to;
         };
@@ -90,15 +94,39 @@ Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& CameraBrain::
 }
 
 void CameraBrain::Switch(VirtualCamera& next) {
-    const Camera& camera = Get<Camera>();
-    blend_ = Blending().ApplyLogged(defaultBlend, current_.Get(), &next, *this);
-    // From what is on the screen now, so that a blend that is cut short doesn't jump. The first shot is no
-    // change.
-    isBlending_ = hadShot_ && blend_.seconds > 0 && blend_.ease != BlendEase::Cut;
-    from_ = {Transform().Position() - jolt_, camera.halfHeight};
-    elapsed_ = 0;
-    current_ = next;
-    hadShot_ = true;
+    const CameraBlend blend = Blending().ApplyLogged(defaultBlend, Current(), &next, *this);
+    // The first shot is no change.
+    if (blend.seconds <= 0 || blend.ease == BlendEase::Cut) layers_.clear();
+    // Somebody else has moved the camera meanwhile.
+    if (!layers_.empty() && Distance(Transform().Position(), place_) > kMovedAway)
+        layers_ = {{.view = {Transform().Position() - jolt_, Get<Camera>().halfHeight}}};
+    // Coming back, a shot begins anew at its target. Below, that would be a jump.
+    for (Layer& layer : layers_)
+        if (layer.shot == &next) layer.shot = nullptr;
+    layers_.push_back({.shot = next, .blend = blend});
+}
+
+CameraBrain::View CameraBrain::Advance(float seconds, float aspect) {
+    View shown;
+    std::size_t whole = 0;
+    for (std::size_t i = 0; i < layers_.size(); ++i) {
+        Layer& layer = layers_[i];
+        if (VirtualCamera* shot = layer.shot.Get()) {
+            shot->Follow(seconds, aspect);
+            layer.view = {shot->ShownPosition(), shot->halfHeight};
+        }
+        layer.elapsed += seconds;
+        if (i == 0 || layer.elapsed >= layer.blend.seconds) {
+            whole = i;
+            shown = layer.view;
+            continue;
+        }
+        const float share = Ease(layer.blend.ease, layer.elapsed / layer.blend.seconds);
+        shown = {LerpUnclamped(shown.position, layer.view.position, share),
+                 LerpUnclamped(shown.halfHeight, layer.view.halfHeight, share)};
+    }
+    layers_.erase(layers_.begin(), layers_.begin() + static_cast<std::ptrdiff_t>(whole));
+    return shown;
 }
 
 void CameraBrain::OnLateUpdate() {
@@ -106,22 +134,12 @@ void CameraBrain::OnLateUpdate() {
     const std::vector<VirtualCamera*>& live = World().Module<Shots>().live;
     if (!camera || live.empty()) return;
     VirtualCamera& shot = *live.back();
-    if (current_ != &shot) Switch(shot);
-    const float seconds = Clock().UnscaledDelta();
-    shot.Follow(seconds, camera->Aspect());
-
-    Vector3 place = shot.ShownPosition();
-    float halfHeight = shot.halfHeight;
-    if (isBlending_) {
-        elapsed_ += seconds;
-        const float share = Ease(blend_.ease, Clamp01(elapsed_ / blend_.seconds));
-        place = LerpUnclamped(from_.position, place, share);
-        halfHeight = LerpUnclamped(from_.halfHeight, halfHeight, share);
-        isBlending_ = elapsed_ < blend_.seconds;
-    }
+    if (Current() != &shot) Switch(shot);
+    const View view = Advance(Clock().UnscaledDelta(), camera->Aspect());
     jolt_ = World().Module<CameraImpulses>().Advance(Clock());
-    Transform().SetPosition(place + jolt_);
-    camera->halfHeight = halfHeight;
+    place_ = view.position + jolt_;
+    Transform().SetPosition(place_);
+    camera->halfHeight = view.halfHeight;
 }
 
 REGISTER_ENUM(BlendEase)

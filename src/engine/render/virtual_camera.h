@@ -73,14 +73,15 @@ struct CameraBlend {
     BlendEase ease = BlendEase::EaseInOut;
 };
 
-// Moves the camera on its own object to the enabled virtual camera, with blends in unscaled time.
+// Moves the camera on its own object to the enabled virtual camera, with blends in unscaled time. What a new
+// shot interrupts goes on below it, and so the picture never stops from one frame to the next.
 class CameraBrain : public Component {
 public:
     static constexpr int kOrder = 900;
 
     CameraBlend defaultBlend;
-    bool IsBlending() const { return isBlending_; }
-    VirtualCamera* Current() const { return current_.Get(); }
+    bool IsBlending() const { return layers_.size() > 1; }
+    VirtualCamera* Current() const { return layers_.empty() ? nullptr : layers_.back().shot.Get(); }
 
     // Listeners may answer another blend: (the blend so far, from, to, the brain). `from` may be null.
     static Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& Blending();
@@ -92,14 +93,23 @@ private:
         Vector3 position;
         float halfHeight = 5;
     };
+    // A shot, and how far the picture has come to it from the layers below.
+    struct Layer {
+        Ref<VirtualCamera> shot;
+        // What it shows, or showed at last.
+        View view;
+        CameraBlend blend;
+        float elapsed = 0;
+    };
     void Switch(VirtualCamera& next);
-    Ref<VirtualCamera> current_;
-    bool isBlending_ = false, hadShot_ = false;
-    View from_;
+    View Advance(float seconds, float aspect);
+
+    // The oldest first; only it is shown whole.
+    std::vector<Layer> layers_;
+    // Where it put the camera.
+    Vector3 place_;
     // Part of what is shown, but not of where the camera stands.
     Vector3 jolt_;
-    float elapsed_ = 0;
-    CameraBlend blend_;
 };
 
 }  // namespace engine

@@ -4,6 +4,7 @@
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
+#include "engine/render/occluder.h"
 #include "engine/render/sprite_renderer.h"
 
 namespace game {
@@ -26,6 +27,8 @@ public:
     Vector2 scale{1, 1};
     // Of the farthest row; nearer ones are drawn over it.
     std::int32_t sortingOrder = -500;
+    // Tall ones: who walks behind them is hidden.
+    bool hidesFigures = false;
     std::int32_t seed = 1;
 
     void OnCreate() override {
@@ -55,6 +58,7 @@ private:
         picture.SetSprite(sprite);
         picture.SetFlipX(random.Chance(50));
         picture.SetSortingOrder(sortingOrder + row);
+        if (hidesFigures) piece.Add<Occluder>();
     }
 };
 
@@ -67,6 +71,7 @@ REGISTER_TYPE(SceneryScatter)
     .Field("density", &SceneryScatter::density)
     .Field("scale", &SceneryScatter::scale)
     .Field("sortingOrder", &SceneryScatter::sortingOrder)
+    .Field("hidesFigures", &SceneryScatter::hidesFigures)
     .Field("seed", &SceneryScatter::seed);
 
 }  // namespace

@@ -20,6 +20,9 @@ namespace {
 constexpr float kSmallestForceSqr = 9.9999994e-11f;
 
 constexpr std::int32_t kBodiesPerPrefetch = 32;
+// Who is put farther away than this, in tiles, is seen there at once. A shorter push mustn't make the picture
+// jerk.
+constexpr float kFarJump = 0.5f;
 
 void PrefetchBodies(const LightBodyRuntimeWorld& world, std::int32_t first) {
     for (std::int32_t index = first; index < first + kBodiesPerPrefetch; ++index)
@@ -42,7 +45,8 @@ REGISTER_TYPE(LightBody2D)
     .Property("bodyType", &LightBody2D::BodyType, &LightBody2D::SetBodyType)
     .Property("mass", &LightBody2D::Mass, &LightBody2D::SetMass)
     .Property("linearDrag", &LightBody2D::LinearDrag, &LightBody2D::SetLinearDrag)
-    .Property("skinWidth", &LightBody2D::SkinWidth, &LightBody2D::SetSkinWidth);
+    .Property("skinWidth", &LightBody2D::SkinWidth, &LightBody2D::SetSkinWidth)
+    .Field("fadeInSeconds", &LightBody2D::fadeInSeconds);
 
 void LightBody2D::SetBodyType(LightBodyType type) {
     bodyType_ = type;
@@ -134,7 +138,26 @@ void LightBody2D::SetLinearVelocity(Vector2 velocity) {
 void LightBody2D::WriteTransformPosition(Vector2 position) {
     if (IsInWorld() && RuntimeBodyIndex() % kBodiesPerPrefetch == 0)
         PrefetchBodies(*runtimeWorld_, RuntimeBodyIndex());
+    stepBack_ = Transform().Position().XY() - position;
+    movingStep_ = Clock().FixedSteps();
     transformPose_.Write(Transform(), position);
+}
+
+Vector2 LightBody2D::WayToLastStep() const {
+    const FrameClock& clock = Clock();
+    if (movingStep_ != clock.FixedSteps()) return {};
+    const double passed = (clock.Time() - clock.FixedTime()) / FrameClock::kFixedStep;
+    return stepBack_ * static_cast<float>(1 - std::clamp(passed, 0.0, 1.0));
+}
+
+float LightBody2D::Opacity() const {
+    if (fadeInSeconds <= 0) return 1;
+    return std::min(static_cast<float>(Clock().Time() - enabledAt_) / fadeInSeconds, 1.0f);
+}
+
+Vector3 LightBody2D::SeenPosition(const SceneObject& object) {
+    const auto* body = object.TryGet<LightBody2D>();
+    return object.Transform().Position() + (body ? body->WayToLastStep() : Vector2{});
 }
 
 Vector2 LightBody2D::Position() const {
@@ -143,11 +166,12 @@ Vector2 LightBody2D::Position() const {
 }
 
 void LightBody2D::SetPosition(Vector2 position) {
+    if (Distance(position, Position()) > kFarJump) movingStep_ = -1;
     runtimePose_.WorldPosition = position;
     if (IsInWorld()) runtimeWorld_->SetPosition(RuntimeBodyIndex(), position);
     LightPhysicsSystem::NotifyQueryPoseChanged();
     if (IsSimulationActive()) return;
-    WriteTransformPosition(position);
+    transformPose_.Write(Transform(), position);
     RefreshAttachedShapes();
 }
 
@@ -219,6 +243,8 @@ void LightBody2D::OnEnable() {
         activeBodies_.push_back(this);
         isRegistered_ = true;
     }
+    movingStep_ = -1;
+    enabledAt_ = Clock().Time();
     if (runtimeWorld_) runtimeWorld_->RegisterBody(this);
     ApplyToShape();
 }

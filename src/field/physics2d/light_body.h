@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/scene/component.h"
+#include "engine/render/draw_shift.h"
 #include "field/physics2d/transform_pose.h"
 #include "field/physics2d/world/body_world.h"
 
@@ -16,10 +16,11 @@ enum class LightForceMode { Force = 0, Impulse = 1 };
 
 // Lets the light physics world move its object: it has a speed, is slowed by drag, and is pushed out of what
 // it touches. It never turns. A Dynamic body moves its transform; a Kinematic or Static one follows it, and
-// only pushes others.
+// only pushes others. What hangs on it is drawn between its last two steps, which come less often than
+// pictures.
 //
 // It needs exactly one collider, simple or composite; without an own choice it takes the one beside it.
-class LightBody2D final : public Component, public BodySource {
+class LightBody2D final : public engine::DrawShift, public BodySource {
 public:
     static constexpr float MinMass = 0.0001f;
 
@@ -52,6 +53,17 @@ public:
     void MovePosition(Vector2 position) { SetPosition(position); }
     // A Force acts for one fixed step, an Impulse at once. Only Dynamic bodies feel them.
     void AddForce(Vector2 force, LightForceMode mode = LightForceMode::Force);
+
+    // Where it is seen by now: less than a step behind its place.
+    Vector2 SeenPosition() const { return Position() + WayToLastStep(); }
+    // The same for any object, whether or not a body moves it.
+    static Vector3 SeenPosition(const SceneObject& object);
+    // Off while somebody else places the pictures that hang on it.
+    bool carriesPictures = true;
+    // In which its pictures appear when it enters the field; 0 = at once.
+    float fadeInSeconds = 0;
+    float Opacity() const override;
+    Vector2 Shift() const override { return carriesPictures ? WayToLastStep() : Vector2{}; }
 
     bool IsStaticBody() const { return bodyType_ == LightBodyType::Static; }
     bool IsKinematicBody() const { return bodyType_ == LightBodyType::Kinematic; }
@@ -95,6 +107,8 @@ private:
     void ClearOwnerBinding();
     void ApplyToShape();
     void SettingsChanged();
+    // From its place back to where the picture is by now, between the last two steps.
+    Vector2 WayToLastStep() const;
 
     // The list and the world hold no body that isn't enabled, and a body leaves both before it ends.
     static std::vector<LightBody2D*> activeBodies_;
@@ -113,6 +127,10 @@ private:
     bool hasRuntimePose_ = false;
     bool isRegistered_ = false;
     mutable TransformPose transformPose_;
+    // From its place back to the one before, and the number of the fixed step that moved it so.
+    Vector2 stepBack_;
+    std::int64_t movingStep_ = -1;
+    double enabledAt_ = 0;
 };
 
 }  // namespace game

@@ -9,6 +9,7 @@
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
+#include "field/physics2d/light_body.h"
 #include "run/loop/level_manager.h"
 
 #include <limits>
@@ -199,6 +200,14 @@ void CameraController::ApplyFixedPerspectiveSetting() {
     }
 }
 
+void CameraController::FocusCombatOn(Vector2 place) {
+    if (!combatCamera) return;
+    combatFollowPlayer_ = nullptr;
+    engine::Transform& anchor = EnsureCombatFollowAnchor();
+    anchor.SetPosition(place);
+    combatCamera->follow = anchor;
+}
+
 Transform& CameraController::EnsureCombatFollowAnchor() {
     if (!combatFollowAnchor_) {
         combatFollowAnchor_ = World().Create("CombatCameraFollowAnchor", Object().Parent()).Transform();
@@ -207,12 +216,10 @@ Transform& CameraController::EnsureCombatFollowAnchor() {
     return *combatFollowAnchor_;
 }
 
-// The player's body moves in fixed steps; the anchor glides between them, so that the picture doesn't
-// stutter.
 void CameraController::SyncCombatFollowAnchor(bool immediate) {
     if (!combatFollowPlayer_ || !combatFollowAnchor_) return;
     const Vector3 from = combatFollowAnchor_->Position();
-    const auto body = combatFollowPlayer_->BodyPosition();
+    const Vector3 body = LightBody2D::SeenPosition(combatFollowPlayer_->Object());
     const Vector3 goal{body.x, body.y, from.z};
     const bool glides = !immediate && combatFollowAnchorInitialized_ && smoothCombatFollowAnchor &&
                         combatFollowSmoothSharpness > 0 && (goal - from).Length() < combatFollowSnapDistance;

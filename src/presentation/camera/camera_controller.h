@@ -51,6 +51,9 @@ public:
     // Aims the combat shot at the player, or at the dragon when the preference "FixedPerspective" is 1.
     void ApplyFixedPerspectiveSetting();
 
+    // The combat shot glides there and stays.
+    void FocusCombatOn(Vector2 place);
+
     float DebugZoomScale() const { return debugZoomScale_; }
     void SetDebugZoomScale(float scale);
     float ApplyDebugZoomScale(float orthoSize) const { return orthoSize * debugZoomScale_; }

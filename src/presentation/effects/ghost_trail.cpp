@@ -1,6 +1,7 @@
 #include "presentation/effects/ghost_trail.h"
 
 #include "engine/registry/register.h"
+#include "engine/render/sorting_group.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 
@@ -47,8 +48,12 @@ void GhostTrail::SpawnGhost() {
         picture.SetSprite(referenceSR->Sprite());
         picture.SetFlipX(referenceSR->FlipX());
         picture.SetFlipY(referenceSR->FlipY());
-        picture.SetSortingLayer(referenceSR->SortingLayer());
-        picture.SetSortingOrder(referenceSR->SortingOrder() - 1);
+        const auto placeBelow = [&picture](const auto& figure) {
+            picture.SetSortingLayer(figure.SortingLayer());
+            picture.SetSortingOrder(figure.SortingOrder() - 1);
+        };
+        const SortingGroup* group = SortingGroup::Nearest(&referenceSR->Object());
+        group ? placeBelow(*group) : placeBelow(*referenceSR);
         picture.SetSharedMaterial(ghostMaterial);
         picture.SetColor(startColor);
     });

@@ -13,6 +13,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/physics2d/light_body.h"
 #include "run/modes/difficulty_manager.h"
 #include "run/waves/spawn_manager.h"
 
@@ -140,7 +141,7 @@ void StatusMarks::OnLateUpdate() {
         ShowRows(units->GeneList(), *world, itemScale, onItem);
         ShowRows(units->EnemyList(), *world, 1, [&](const EnemyBase& enemy) {
             const float size = enemy.BodyRoot() ? enemy.BodyRoot()->LocalScale().y : 1;
-            return enemy.Transform().Position().XY() + enemyOffset * size;
+            return LightBody2D::SeenPosition(enemy.Object()).XY() + enemyOffset * size;
         });
     }
     for (std::size_t i = shownCount_; i < shownBefore; ++i) badges_[i]->SetEnabled(false);

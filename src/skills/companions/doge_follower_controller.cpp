@@ -3,8 +3,10 @@
 #include "engine/base/numbers.h"
 #include "engine/base/smoothing.h"
 #include "engine/registry/register.h"
+#include "engine/render/sorting_group.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/player_controller.h"
+#include "field/physics2d/light_body.h"
 
 namespace game {
 
@@ -59,10 +61,17 @@ void DogeFollowerController::Initialize(PlayerController& player) {
         SortLike(*shadowRenderer, *shadow);
     else
         SortLike(*shadowRenderer, *bodyRenderer, -1);
+    // Before or behind the other figures, as she is.
+    if (const auto* hers = player.TryGet<SortingGroup>()) {
+        auto& his = Object().GetOrAdd<SortingGroup>();
+        his.SetSortingLayer(hers->SortingLayer());
+        his.SetSortingOrder(hers->SortingOrder());
+        his.foot = shadowRenderer->Transform();
+    }
 }
 
 Vector3 DogeFollowerController::TargetPosition() const {
-    const Vector2 body = target->BodyPosition();
+    const Vector3 body = LightBody2D::SeenPosition(target->Object());
     return {body.x + sideOffsetX, body.y - FollowBackOffsetY, 0};
 }
 

@@ -7,6 +7,7 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/layout/layout_element.h"
 #include "engine/ui/text/label.h"
+#include "field/physics2d/light_body.h"
 #include "presentation/audio/audio_manager.h"
 
 namespace game {
@@ -76,7 +77,7 @@ void DialoguePanel::ShowLine(const std::string& channel, std::string text, Scene
     track.text = std::move(text);
     track.timing = timing;
     track.target = &target;
-    track.body->Transform().SetPosition(target.Transform().Position() + offset);
+    track.body->Transform().SetPosition(LightBody2D::SeenPosition(target) + offset);
     track.body->SetActive(true);
 }
 
@@ -173,7 +174,7 @@ void DialoguePanel::Move(DialogueTrack& track, float seconds) const {
     }
     if (track.stage == Stage::FadingOut) return;
     const Vector3 at = track.body->Transform().Position(),
-                  wanted = track.target->Transform().Position() + offset;
+                  wanted = LightBody2D::SeenPosition(*track.target) + offset;
     track.body->Transform().SetPosition(at + (wanted - at) * std::clamp(followSpeed * seconds, 0.0f, 1.0f));
 }
 

@@ -217,10 +217,10 @@ private:
         if (clip.maskLevel == maskLevel_ && clip.step == maskStep_) return;
         maskLevel_ = clip.maskLevel;
         maskStep_ = clip.step;
-        const bool isShape = clip.step != Clip::Step::Draw;
+        const bool isShape = clip.step == Clip::Step::BeginMask || clip.step == Clip::Step::EndMask;
         const GLboolean isColoring = isShape ? GL_FALSE : GL_TRUE;
         glColorMask(isColoring, isColoring, isColoring, isColoring);
-        if (clip.maskLevel == 0 && !isShape) {
+        if (clip.maskLevel == 0 && clip.step == Clip::Step::Draw) {
             glDisable(GL_STENCIL_TEST);
             return;
         }
@@ -234,7 +234,7 @@ private:
         const int tested = clip.maskLevel + (clip.step == Clip::Step::EndMask ? 1 : 0);
         glStencilFunc(GL_EQUAL, tested, 0xff);
         glStencilOp(GL_KEEP, GL_KEEP,
-                    clip.step == Clip::Step::Draw        ? GL_KEEP
+                    !isShape                             ? GL_KEEP
                     : clip.step == Clip::Step::BeginMask ? GL_INCR
                                                          : GL_DECR);
     }

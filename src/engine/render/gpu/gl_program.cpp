@@ -245,7 +245,8 @@ GlProgram* GlPrograms::For(const DrawState& state) {
         const PropertyValue* value = FindValue(state, ids[i]);
         if (value && !(*value == *shader.StandardOf(ids[i]))) switches |= 1u << i;
     }
-    const bool isMask = state.clip.step != Clip::Step::Draw;
+    const Clip::Step step = state.clip.step;
+    const bool isMask = step == Clip::Step::BeginMask || step == Clip::Step::EndMask;
     const std::uint64_t key =
         static_cast<std::uint64_t>(shader.InstanceId()) << 32 | switches << 1 | (isMask ? 1u : 0u);
     std::unique_ptr<GlProgram>& program = programs_[key];
