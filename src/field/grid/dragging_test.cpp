@@ -30,6 +30,7 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "testing/finger_fixture.h"
+#include "testing/onlooker.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
@@ -252,6 +253,30 @@ TEST_F(Dragging, ABystanderOfACombinationKeepsItsTileAndTheProductWaitsInTheHand
     Settle();
     EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({8, 6})), "T_BurstRifle");
     EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+// On its way there it goes through the tray and the hand, which is none of the player's business.
+TEST_F(Dragging, TheProductOfACombinationIsSeenOnlyInItsPlace) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_GrenadeLauncher", {1, 1});
+    StockShop(*this, {"T_GrenadeLauncher"});
+    Find<CoinManager>().SetCoin(50);
+    BeginDrag(*ShopSlotAt(0).ShopItem());
+    DragTo(Aim::InWorld(Board().GridPosToWorldPos({1, 1}) + Vector2{0.5f, 0}));
+    Onlooker eye(World(), GameBlackBoard::Instance()->GetTowerData("T_ConcussionGrenade")->Sprite);
+    Drop();
+    Run(0.5);
+    const GridUnit* product = UnitOnCell({1, 1});
+    ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_ConcussionGrenade");
+    const Vector2 place = Aim::InWorld(product->SR()->Bounds().center).Pixel(World());
+    int seen = 0;
+    for (const Vector2 at : eye.places) {
+        // Cards show the same picture, far away.
+        if (Distance(at, place) > 150) continue;
+        EXPECT_LT(Distance(at, place), 5);
+        ++seen;
+    }
+    EXPECT_GT(seen, 20);
 }
 
 TEST_F(Dragging, APressThatAWindowSwallowedPicksNothingLater) {

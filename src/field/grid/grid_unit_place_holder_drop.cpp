@@ -7,6 +7,7 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "engine/animation/feedback_player.h"
+#include "engine/render/draw_system.h"
 #include "engine/scene/routine.h"
 #include "engine/tween/tween.h"
 #include "field/entities/entity_with_data.h"
@@ -29,6 +30,8 @@
 namespace game {
 namespace {
 
+// From the combination until the product stands in its place, with its range round it.
+constexpr int kProductFrames = 3;
 // Real seconds until a product that came back to the hand shakes.
 constexpr double kProductFeedbackDelay = 0.1;
 
@@ -351,6 +354,7 @@ void GridUnitPlaceHolder::OnCombination(GridUnit* unit) {
     const Vector2 position = unit->GetPosition();
     const StorageBoxItem* item = Ref(StorageBoxController::Instance())->StoreAndPick(unit);
     if (!item) ThrowInvalidOperation("合成产物未能进入储物箱。");
+    World().Module<DrawSystem>().HoldPicture(kProductFrames);
     StartRoutine(SetDownProduct(item->GridUnit(), position));
 }
 
