@@ -30,8 +30,10 @@
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/audio/audio_manager.h"
+#include "presentation/camera/camera_controller.h"
 #include "presentation/effects/armor_effect_pool.h"
 #include "presentation/effects/particle_manager.h"
+#include "presentation/effects/wrecks.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/difficulty_manager.h"
 
@@ -372,6 +374,11 @@ bool FieldItem::BeforeDead() {
 void FieldItem::PlayDeathEffect() const {
     if (auto* particles = ParticleManager::TryGetExisting())
         particles->PlayOneShot(ParticleEffectId::OnTowerDie, Transform().Position().XY());
+    const bool isDragon = gridUnit && gridUnit->UnitType() == GridUnitType::Basement;
+    if (auto* wrecks = Wrecks::TryGetExisting(); wrecks && sr)
+        isDragon ? wrecks->ShowDragon(*sr) : wrecks->Show(*sr);
+    if (auto* camera = CameraController::TryGetExisting(); camera && isDragon)
+        camera->FocusCombatOn(Transform().Position().XY());
     Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Level_Item_Destroy);
 }
 

@@ -10,6 +10,7 @@
 #include "field/entities/procedural_attack_range_signer.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "presentation/camera/camera_controller.h"
 #include "presentation/effects/armor_effect_pool.h"
 #include "presentation/effects/blackhole_controller.h"
 #include "presentation/effects/classified_safe_open_effect.h"
@@ -20,6 +21,7 @@
 #include "presentation/effects/pooled_laser_line_visual.h"
 #include "presentation/effects/sprite_glow_controller.h"
 #include "presentation/effects/tower_base_switch_sprite.h"
+#include "presentation/effects/wrecks.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "presentation/floating_text/mesh_floating_text_renderer.h"
 #include "run/loop/level_manager.h"
@@ -111,6 +113,42 @@ TEST_F(Effects, TheDragonGrowsWithTheRunUnlessSheWearsASkin) {
     SaveManager::Instance()->LoadLevel();
     Run(5);
     EXPECT_EQ(shown(), stages.back());
+}
+
+TEST_F(Effects, AWreckIsAsLargeAsWhatWasLostAndTheDragonsFillsItsSlowMotion) {
+    TowerBase &small = PutTower(*this, "T_Pistol", {1, 1}),
+              &large = PutTower(*this, "T_GrenadeLauncher", {4, 1});
+    StartQuietFight(*this);
+    const auto width = [this](const Bounds& place) {
+        float left = place.center.x, right = left;
+        for (const ParticleSystem* system : Find<Wrecks>().Object().GetAllBelow<ParticleSystem>())
+            for (const Particle& piece : system->Particles())
+                if (Distance(piece.position, place.center) < 2) {
+                    left = std::min(left, piece.position.x - piece.startSize / 2);
+                    right = std::max(right, piece.position.x + piece.startSize / 2);
+                }
+        return right - left;
+    };
+    const Bounds smallPlace = small.sr->Bounds(), largePlace = large.sr->Bounds();
+    Hurt(small, 1'000'000);
+    Hurt(large, 1'000'000);
+    Run(0.15);
+    EXPECT_GT(width(smallPlace), smallPlace.Size().x);
+    EXPECT_GT(width(largePlace), largePlace.Size().x);
+    Run(2);
+    EXPECT_EQ(width(smallPlace), 0);
+
+    // The princess is far away, and still the picture comes to him.
+    PlayerController::MainPlayer()->TeleportTo({8, 5});
+    Run(2);
+    const Bounds dragon = DragonUnit().Get<TowerBase>().sr->Bounds();
+    Hurt(DragonUnit().Get<TowerBase>(), 1'000'000);
+    for (int tenth = 0; tenth < 25; ++tenth) {
+        Run(0.1);
+        EXPECT_GT(width(dragon), dragon.Size().x * (tenth < 9 ? 0.3f : 1)) << tenth;
+    }
+    const Vector3 eye = CameraController::GameplayCamera()->Transform().Position();
+    EXPECT_NEAR(Distance(eye.XY(), dragon.center.XY()), 0, 0.5f);
 }
 
 TEST_F(Effects, ATowersRangeBreathes) {
