@@ -17,6 +17,9 @@
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/tween/tween.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "field/entities/entity_with_data.h"
 #include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
@@ -50,6 +53,33 @@ namespace {
 
 constexpr std::int32_t kRerollCost = 1;
 constexpr std::int32_t kDiscountLimit = 2;
+
+// The counter comes up from below the picture and goes back there. Going, it answers to nothing any more.
+constexpr float kSlideWay = 300;
+constexpr double kSlideInSeconds = 0.25, kSlideOutSeconds = 0.18;
+
+void SetUsable(SceneObject& panel, bool isUsable) {
+    auto& group = panel.Get<CanvasGroup>();
+    group.SetBlocksPointer(isUsable);
+    group.SetInteractable(isUsable);
+}
+
+void SlideIn(SceneObject& panel) {
+    KillTweens(panel.Transform());
+    SetUsable(panel, true);
+    panel.SetActive(true);
+    panel.Transform().MakeRect().SetAnchoredPosition({0, -kSlideWay});
+    AnchoredMoveYTo(panel.Transform(), 0, kSlideInSeconds).SetEase(Ease::OutCubic).SetUnscaled();
+}
+
+void SlideOut(SceneObject& panel) {
+    KillTweens(panel.Transform());
+    SetUsable(panel, false);
+    AnchoredMoveYTo(panel.Transform(), -kSlideWay, kSlideOutSeconds)
+        .SetEase(Ease::InQuad)
+        .SetUnscaled()
+        .OnComplete([&panel] { panel.SetActive(false); });
+}
 
 bool OffersTower(const ShopSlot& slot) {
     return slot.ShopItem() && slot.GridUnit() && slot.GridUnit()->UnitType() == GridUnitType::Tower;
@@ -97,7 +127,7 @@ void ShopController::OnStart() {
 }
 
 bool ShopController::IsOpen() const {
-    return shopPanel && shopPanel->IsActive();
+    return shopPanel && shopPanel->IsActive() && shopPanel->Get<CanvasGroup>().BlocksPointer();
 }
 
 bool ShopController::IsDraggingAnyGridUnit() {
@@ -108,7 +138,7 @@ bool ShopController::IsDraggingAnyGridUnit() {
 void ShopController::EnterShop() {
     hasEntered_ = true;
     if (auto* camera = CameraController::TryGetExisting()) camera->SwitchToShopCamera();
-    if (shopPanel) shopPanel->SetActive(true);
+    if (shopPanel) SlideIn(*shopPanel);
     if (refreshBtn_) refreshBtn_->Reset();
     unit_moves::PlaySound(AudioKey::_SFX_Interact_Shop_Enter);
     StartRoutine(RefreshNextFrame());
@@ -121,7 +151,7 @@ Routine ShopController::RefreshNextFrame() {
 
 void ShopController::ExitShop() {
     if (auto* camera = CameraController::TryGetExisting()) camera->SwitchToCombatCamera();
-    if (shopPanel) shopPanel->SetActive(false);
+    if (shopPanel) SlideOut(*shopPanel);
     RemoveUnlockedOffers();
 }
 

@@ -40,6 +40,18 @@ namespace {
 constexpr float kOfferScale = 67;
 constexpr Color kTooDear{227 / 255.0f, 0, 0, 1};
 
+// One after the other, so that a reroll can be followed even where it brings the same again.
+void PopUp(engine::Transform& picture, const SceneObject& slot) {
+    constexpr float kFirstSize = 0.35f;
+    constexpr double kSeconds = 0.22, kNextSlotSeconds = 0.03;
+    KillTweens(picture);
+    picture.SetLocalScale(Vector3::One() * kFirstSize);
+    ScaleTo(picture, 1, kSeconds)
+        .SetDelay(kNextSlotSeconds * slot.SiblingIndex())
+        .SetEase(Ease::OutBack)
+        .SetUnscaled();
+}
+
 REGISTER_HOOK(ProcessStage::Reset, "ShopSlot", [] { ShopSlot::OnPlayerLockStateChanged.Clear(); });
 
 }  // namespace
@@ -154,6 +166,7 @@ Routine ShopSlot::ShowOfferNextFrame() {
     co_await NextFrame();
     if (!gridUnit_ || !body) co_return;
     gridUnit_->Transform().SetPosition(body->Transform().Position());
+    if (engine::Transform* picture = gridUnit_->bodyHolder.Get()) PopUp(*picture, Transform().Object());
     GameTelemetry::ObserveShopSlot(*this);
 }
 

@@ -87,9 +87,7 @@ public:
         pool->RegisterRuntimeItemFilter(this, isSelectedItem);
         pool->RegisterRuntimeUnsellableAllowance(this, isSelectedItem);
         pool->RegisterRuntimeIgnoreTokenRule(this);
-        if (auto* shop = context.shopController.Get();
-            shop && shop->shopPanel && shop->shopPanel->IsActiveSelf())
-            shop->RefreshAllShopItems();
+        if (auto* shop = context.shopController.Get(); shop && shop->IsOpen()) shop->RefreshAllShopItems();
         GameLog::LogFormat("[GameMode] Pure: 商店白名单刷新 已启用，候选 {0} 个，商店栏位 {1}", count,
                            ShopSlotCount);
     }

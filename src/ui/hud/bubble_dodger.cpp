@@ -52,7 +52,10 @@ public:
         const Vector2 foot = Transform().Parent()->Parent()->Position().XY() + rest_;
         ChoosePlace(foot, WholeSize(plate) * scale);
         const float way = Clamp01(speed * Clock().UnscaledDelta());
-        shift_ = shift_ ? *shift_ + (place_.shift - *shift_) * way : place_.shift;
+        // Between above and below lies the speaker's face, so it doesn't glide there.
+        const bool changesSide =
+            std::exchange(wasBelowSpeaker_, place_.isBelowSpeaker) != place_.isBelowSpeaker;
+        shift_ = shift_ && !changesSide ? *shift_ + (place_.shift - *shift_) * way : place_.shift;
         plate.SetAnchoredPosition(rest_ + *shift_);
         if (!tail) return;
         const float side = std::max(0.0f, plate.Size().x / 2 - tailInset / scale.x);
@@ -184,6 +187,7 @@ private:
     Place place_;
     Rect area_;
     std::optional<Vector2> shift_;
+    bool wasBelowSpeaker_ = false;
 };
 
 }  // namespace
