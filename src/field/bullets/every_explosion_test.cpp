@@ -127,6 +127,14 @@ TEST_F(EveryExplosion, TellsTheAchievementAndTheShrapnelOfItsKills) {
     EXPECT_EQ(FaultsAmong(Members(), trial, exceptions), "");
 }
 
+TEST_F(EveryExplosion, OfAMineFeedsTheShrapnelBesideIt) {
+    Fight();
+    const TowerBase& mine = SetUpGun("T_BasicMine", {"P_FragGrenade", "2"});
+    const float attack = Stat(mine);
+    PutVictim(mine, {0.2f, 0}, 1);
+    EXPECT_TRUE(RunUntil([&] { return Stat(mine) == attack + 2; }, 5));
+}
+
 TEST_F(EveryExplosion, OfAMineIsNoMoreOftenCriticalWithAFlameCrystalThanTheMineSays) {
     Random::Shared() = Random(7);
     TowerBase& mine = PutTower(*this, "T_BasicMine", {1, 1});
