@@ -97,8 +97,9 @@ int RunGame(const StartOptions& options) {
         window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
     if (NeedsPictures(options) && !device) {
         std::fputs(
-            "The game can't be shown: there is no display that can draw it. "
-            "With --headless it runs without one.\n",
+            "The game can't be shown: it needs a display and a graphics driver with OpenGL ES 3, which on "
+            "Debian is "
+            "the package libgl1-mesa-dri. With --headless it runs without them.\n",
             stderr);
         return 1;
     }

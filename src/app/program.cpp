@@ -8,6 +8,7 @@
 #include "engine/base/error.h"
 #include "engine/base/log.h"
 #include "engine/base/log_console.h"
+#include "engine/platform/standard_streams.h"
 #include "engine/storage/folder_lock.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/storage/preferences.h"
@@ -60,6 +61,7 @@ int Run(const StartOptions& options, std::string_view ownHelp) {
 }  // namespace
 
 int RunProgram(std::vector<std::string> words, const OwnOptions& own) {
+    engine::OpenStandardStreams();
     StartOptions options;
     try {
         if (own.take) own.take(words);

@@ -52,7 +52,7 @@ DeveloperTools DeveloperTools::TakeOptions(std::vector<std::string>& words) {
     tools.outlinesColliders = TakeSwitch(words, "--outline-colliders");
     if (const auto port = TakeValue(words, "--web-port"); port && !TryParseDigits(*port, tools.web->port))
         ThrowArgument("--web-port takes a number, not '" + *port + "'.");
-    const std::string reach = TakeValue(words, "--web").value_or("lan");
+    const std::string reach = TakeValue(words, "--web").value_or("local");
     if (reach != "lan" && reach != "local" && reach != "off")
         ThrowArgument("--web takes lan, local or off, not '" + reach + "'.");
     tools.web->isLoopbackOnly = reach == "local";
@@ -67,7 +67,8 @@ DeveloperTools DeveloperTools::TakeOptions(std::vector<std::string>& words) {
 
 std::string_view DeveloperTools::Help() {
     return "the developers' tools (Insert opens the console)\n"
-           "  --web lan|local|off       who can reach the control page; the whole local network at first\n"
+           "  --web lan|local|off       who can reach the control page; this machine alone unless told "
+           "otherwise\n"
            "  --web-port N              the first port to try for it, 18765 unless told otherwise\n"
            "  --journal on|off          keep the local journal of runs; this is remembered\n"
            "  --older-window            the older debug window in place of the console\n"

@@ -71,6 +71,10 @@ TEST(DeveloperOptions, AreTakenOutOfTheProgramsWords) {
     const DeveloperTools tools = DeveloperTools::TakeOptions(words);
     EXPECT_THAT(words, ElementsAre("--headless"));
     EXPECT_TRUE(tools.web->isLoopbackOnly && tools.web->port == 2000 && tools.keepsJournal == true);
+    // Nobody else gets in unasked.
+    std::vector<std::string> none, network{"--web", "lan"};
+    EXPECT_TRUE(DeveloperTools::TakeOptions(none).web->isLoopbackOnly);
+    EXPECT_FALSE(DeveloperTools::TakeOptions(network).web->isLoopbackOnly);
     for (std::vector<std::string> bad :
          {std::vector<std::string>{"--web"}, {"--web", "all"}, {"--web-port", "x"}})
         EXPECT_THROW(DeveloperTools::TakeOptions(bad), Error);

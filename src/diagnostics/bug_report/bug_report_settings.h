@@ -7,7 +7,8 @@
 namespace game {
 
 // Where reports go. It holds a secret, so it is no content: whoever publishes a build puts the file beside
-// the program, and one in the data folder comes before that.
+// the program. The data folder has no say: saves are passed from player to player, and a stranger's would
+// send everybody's reports to him.
 struct BugReportSettings {
     static constexpr std::string_view kFileName = "bug_report.json";
 
@@ -20,6 +21,8 @@ struct BugReportSettings {
 
     // All empty when there is no file, or a damaged one.
     static BugReportSettings Read();
+    // For tests, which have a publisher of their own. Empty: the one beside the program again.
+    static void ReadFrom(FilePath file);
 };
 
 }  // namespace game

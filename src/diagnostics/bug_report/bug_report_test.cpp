@@ -45,6 +45,7 @@ protected:
     }
     ~BugReport() override {
         SetLinkProgram("xdg-open");
+        BugReportSettings::ReadFrom({});
         for (const LogEntry& entry : log_.Entries())
             EXPECT_THAT(entry.message + entry.stackTrace, Not(HasSubstr(kSecret)));
     }
@@ -66,8 +67,10 @@ protected:
                      "https://forms.invalid/all"};
     }
 
+    static FilePath PublishersFile() { return PersistentDirectory() / "publisher.json"; }
     void WriteSettings() const {
-        WriteFile(PersistentDirectory() / BugReportSettings::kFileName, RecordToJson(settings_));
+        WriteFile(PublishersFile(), RecordToJson(settings_));
+        BugReportSettings::ReadFrom(PublishersFile());
     }
     void Press() {
         WriteSettings();
@@ -224,14 +227,15 @@ TEST_F(BugReport, ABuildWithoutAnAddressHasNoButton) {
 
 TEST_F(BugReport, AnAddressThatIsGoneMeanwhileIsTold) {
     OpenSettings("zh-Hans");
-    DeleteFile(PersistentDirectory() / BugReportSettings::kFileName);
+    DeleteFile(PublishersFile());
+    // One that came with somebody else's saves has no say.
+    WriteFile(PersistentDirectory() / BugReportSettings::kFileName, RecordToJson(settings_));
     Click(Find("BugReporterButton"));
     Run(0.4);
     EXPECT_THAT(Outcome(), HasSubstr("未配置"));
     EXPECT_NE(TryFind("BugReporterButton/Bubble"), nullptr);
     SavePicture("bug_report_unset");
-    WriteFile(PersistentDirectory() / BugReportSettings::kFileName,
-              "{\"" + kSecret + "\":1,\"" + kSecret + "\":2}");
+    WriteFile(PublishersFile(), "{\"" + kSecret + "\":1,\"" + kSecret + "\":2}");
     Click(Find("BugReporterButton"));
     EXPECT_THAT(Outcome(), HasSubstr("未配置"));
     EXPECT_EQ(log_.Count(LogType::Error) + log_.Count(LogType::Exception), 0);

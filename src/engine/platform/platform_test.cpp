@@ -3,11 +3,14 @@
 #include "engine/base/log.h"
 #include "engine/platform/links.h"
 #include "engine/platform/quit_signals.h"
+#include "engine/platform/standard_streams.h"
 #include "engine/scene/world.h"
 #include "engine/storage/preferences.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <csignal>
@@ -59,6 +62,20 @@ TEST(QuitSignals, TheFirstIsAWishTheSecondAnOrder) {
         sigaction(signal, nullptr, &next);
         EXPECT_EQ(next.sa_handler, SIG_DFL);
     }
+}
+
+TEST(StandardStreams, NoOtherFileTakesTheirNumbers) {
+    const pid_t child = ::fork();
+    ASSERT_GE(child, 0);
+    if (child == 0) {
+        for (const int stream : {0, 1, 2}) ::close(stream);
+        OpenStandardStreams();
+        const bool canWrite = ::write(STDERR_FILENO, "x", 1) == 1;
+        ::_exit(canWrite && ::dup(STDERR_FILENO) == 3 ? 0 : 1);
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
 }
 
 TEST_F(PlatformTest, OnlyWebLinksLeaveTheGame) {

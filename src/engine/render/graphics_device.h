@@ -31,7 +31,7 @@ struct GraphicsFacts {
 // the end.
 class GraphicsDevice {
 public:
-    // Null, with one line in the log, when the window has no graphics context. The window must outlive it.
+    // Null when the window has no graphics context. The window must outlive it.
     static std::unique_ptr<GraphicsDevice> Create(Window& window);
     virtual ~GraphicsDevice() = default;
 

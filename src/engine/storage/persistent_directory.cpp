@@ -5,8 +5,10 @@
 #include "engine/base/log.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <mutex>
 
@@ -44,7 +46,9 @@ FilePath DefaultFolder() {
 // Why the folder can't be used; empty when it can.
 std::string MakeFolder(const FilePath& folder) {
     try {
-        CreateFolder(folder);
+        // Saves, log and journal are nobody else's business. A folder that is there keeps its rights.
+        CreateFolder(folder.parent_path());
+        if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) CreateFolder(folder);
         return ::access(folder.c_str(), W_OK) == 0 ? "" : "it is read-only.";
     } catch (const Error& error) {
         return error.Message();

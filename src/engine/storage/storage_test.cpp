@@ -3,6 +3,7 @@
 #include "engine/base/log.h"
 #include "engine/base/test_mode.h"
 #include "engine/base/testing/failures.h"
+#include "engine/storage/folder_lock.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/storage/preferences.h"
 
@@ -105,6 +106,22 @@ TEST(WriteFileAtomically, AKilledWriterLeavesOneWholeVersion) {
     }
     EXPECT_GT(killedInside, 0) << "no kill met a half-written file: the test proves nothing";
     munmap(shared, sizeof finished);
+}
+
+TEST(PersistentDirectory, IsOpenToItsOwnerAlone) {
+    const TemporaryDataFolder data;
+    const auto rightsOf = [](const FilePath& path) {
+        return static_cast<int>(std::filesystem::status(path).permissions());
+    };
+    SetPersistentDirectory(data.Path() / "home" / "game");
+    const FilePath folder = PersistentDirectory();
+    EXPECT_EQ(rightsOf(folder), 0700);
+
+    // A folder that is there may be open to others, but whoever can read the lock can hold it.
+    std::filesystem::permissions(folder, std::filesystem::perms(0755));
+    WriteFile(folder / "game.lock", "");
+    ASSERT_TRUE(FolderLock::TryTake(folder));
+    EXPECT_EQ(rightsOf(folder / "game.lock"), 0600);
 }
 
 TEST(PersistentDirectory, SaysOnceWhenItCannotBeMadeAndGoesOn) {

@@ -412,7 +412,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
         LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());
         return OpenNull(options.width, options.height);
     }
-    if (!context) LogWarning("There is no graphics context: the game runs, but draws nothing: " + reason);
+    if (!context) LogWarning("Nothing can be drawn: " + reason);
     return std::make_unique<SdlWindow>(window, context, options.isOffscreen);
 }
 

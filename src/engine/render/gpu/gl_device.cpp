@@ -270,7 +270,6 @@ private:
 
 std::unique_ptr<GraphicsDevice> GraphicsDevice::Create(Window& window) {
     if (!window.HasContext()) {
-        LogWarning("There is no graphics context: the game runs, but draws nothing.");
         return nullptr;
     }
     window.MakeCurrent();
