@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, w
 import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { demandWritable } from '../lib/writable.mjs';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const usage = 'use: tools/art/build --content content/Art --out DIR [--tokens FILE] [--sheet FILE.png] [--proofs DIR]';
@@ -89,9 +90,12 @@ async function compose(options, stampFile, print) {
 const options = readOptions();
 const stampFile = join(options.out, '.cache', 'stamp.json');
 try {
-  mkdirSync(join(options.out, '.cache'), { recursive: true });
   const print = fingerprint(options);
-  if (options.sheet || options.proofs || !isUpToDate(stampFile, print, options.out)) await compose(options, stampFile, print);
+  if (options.sheet || options.proofs || !isUpToDate(stampFile, print, options.out)) {
+    demandWritable(options.out);
+    mkdirSync(dirname(stampFile), { recursive: true });
+    await compose(options, stampFile, print);
+  }
 } catch (error) {
   console.error(error.message);
   process.exit(1);

@@ -1,11 +1,12 @@
 // Packs pictures into pages and writes each page with its sprite data.
 // By its file: the package's own entry point gives node an empty module.
-import { MaxRectsPacker } from 'maxrects-packer/dist/maxrects-packer.mjs';
+import { MaxRectsPacker, PACKING_LOGIC } from 'maxrects-packer/dist/maxrects-packer.mjs';
 
 const kMaxSide = 4096;
 // What stands on the board fills a page by itself; all that moves among it then fits on one other.
 const kBoardFolders = /^Sprites\/(Towers|Genes|Obstacles|Guard_Base|Skins)\//;
 const groupOf = ({ page, name }) => (page === 'world' && kBoardFolders.test(name) ? 'board' : page);
+const kRowStep = 16;
 const kRim = 2;          // copies of a sprite's edge pixels all round it, for bilinear filtering
 const kBleedPixels = 12; // how far colours run out under transparent pixels, for smaller mipmaps
 
@@ -45,17 +46,47 @@ function copyWithRim(page, image, left, top) {
   }
 }
 
+function pack(rects, height) {
+  const packer = new MaxRectsPacker(kMaxSide, height, 0, {
+    smart: false, pot: false, square: false, allowRotation: false, logic: PACKING_LOGIC.MAX_AREA,
+  });
+  packer.addArray(rects.map((rect) => ({ ...rect })));
+  return packer.bins.map(({ rects: placed }) => ({
+    rects: placed,
+    // Halved once, a page must still have whole pixels.
+    width: 4 * Math.ceil(Math.max(...placed.map(({ x, width }) => x + width)) / 4),
+    height: 4 * Math.ceil(Math.max(...placed.map(({ y, height: h }) => y + h)) / 4),
+  }));
+}
+
+// The packer spreads out over all the room that it is given, and every row of a page costs the graphics chip memory. So
+// the last page gets no more room than it needs.
+function packTightly(rects) {
+  const bins = pack(rects, kMaxSide);
+  const last = bins.pop();
+  const rest = last.rects.map(({ width, height, data }) => ({ width, height, data }));
+  let [best, tooLow, height] = [last, 0, last.height];
+  while (height - tooLow > 2 * kRowStep) {
+    const middle = Math.ceil((height + tooLow) / 2 / kRowStep) * kRowStep;
+    const isHighEnough = rest.every((rect) => rect.height <= middle);
+    const tried = isHighEnough ? pack(rest, middle) : [];
+    if (tried.length === 1) [best, height] = [tried[0], middle];
+    else tooLow = middle;
+  }
+  return [...bins, best];
+}
+
 // Sprites that are drawn together share a page: the pictures of one `page` never mix with another's.
 export function packPages(pictures) {
   const pages = [];
   for (const group of ['world', 'board', 'interface']) {
-    const packer = new MaxRectsPacker(kMaxSide, kMaxSide, 0, { smart: true, pot: true, square: false, allowRotation: false });
-    packer.addArray(pictures.filter((p) => groupOf(p) === group).map((picture) => {
+    const rects = pictures.filter((p) => groupOf(p) === group).map((picture) => {
       const [width, height] = [picture.width + 2 * kRim, picture.height + 2 * kRim];
       if (Math.max(width, height) > kMaxSide) throw new Error(`${picture.file}: ${picture.name} is larger than a page`);
       return { width, height, data: picture };
-    }));
-    for (const bin of packer.bins) {
+    });
+    if (rects.length === 0) continue;
+    for (const bin of packTightly(rects)) {
       const sprites = bin.rects.map(({ x, y, data }) => ({ picture: data, x: x + kRim, y: y + kRim }));
       pages.push({ width: bin.width, height: bin.height, sprites });
     }

@@ -54,5 +54,6 @@ export function decode(bytes) {
 export function encode({ width, height, data }) {
   const image = new png.PNG({ width, height });
   data.copy(image.data);
-  return png.PNG.sync.write(image, { deflateLevel: 6, filterType: 4 });
+  // Filters make a page no smaller, since its pictures are flat, and take half of the time that reading it back needs.
+  return png.PNG.sync.write(image, { deflateLevel: 6, deflateStrategy: 0, filterType: 0 });
 }

@@ -40,7 +40,9 @@ test('packed sprites never overlap, keep their distance and stay on pages of the
 
   assert.equal(pages.reduce((sum, page) => sum + page.sprites.length, 0), pictures.length);
   for (const { width, height, sprites } of pages) {
-    assert.ok([width, height].every((s) => s <= 4096 && Number.isInteger(Math.log2(s))), `${width} x ${height}`);
+    assert.ok([width, height].every((s) => s <= 4096 && s % 4 === 0), `${width} x ${height}`);
+    const filled = sprites.reduce((sum, { picture }) => sum + (picture.width + 4) * (picture.height + 4), 0);
+    assert.ok(filled > 0.7 * width * height, `${width} x ${height} are too much for ${filled} pixels`);
     assert.equal(new Set(sprites.map((s) => s.picture.page)).size, 1);
     sprites.forEach((a, i) => {
       assert.ok(a.x >= 2 && a.y >= 2 && a.x + a.picture.width + 2 <= width && a.y + a.picture.height + 2 <= height);
