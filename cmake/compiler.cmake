@@ -11,7 +11,7 @@ endif()
 
 # Results must be exact to the last bit: no contraction, no fast-math, on any machine.
 add_compile_options(-ffp-contract=off -Wall -Wextra -Werror -Wno-missing-field-initializers -fdiagnostics-color=always)
-if(GAME_JOIN)
+if(GAME_JOIN AND NOT GAME_SANITIZE)
     # For players, whose compiler may know warnings that ours doesn't.
     add_compile_options(-w)
 endif()

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { parseJson } from '../lib/json.mjs';
+import { demandWritable } from '../lib/writable.mjs';
 import { renderMusic } from './lib/music.mjs';
 import { renderSound } from './lib/sound.mjs';
 import { encodeWave } from './lib/wave.mjs';
@@ -51,24 +52,30 @@ function render(name, { file, recipe }) {
 function main() {
   const { content, out } = readOptions();
   const recipes = readRecipes(content);
-  mkdirSync(out, { recursive: true });
   const stampFile = join(out, '.made.json');
   const before = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {};
   const made = {};
   const tool = toolPrint();
-  let count = 0;
-  for (const [name, entry] of recipes) {
-    const target = join(out, `${name}.wav`);
-    made[name] = createHash('sha1').update(tool).update(JSON.stringify(entry.recipe)).digest('hex');
-    if (before[name] === made[name] && existsSync(target)) continue;
-    writeFileSync(`${target}.new`, render(name, entry));
-    renameSync(`${target}.new`, target);
-    count += 1;
+  for (const [name, { recipe }] of recipes) {
+    made[name] = createHash('sha1').update(tool).update(JSON.stringify(recipe)).digest('hex');
   }
-  for (const file of readdirSync(out)) if (file.endsWith('.wav') && !recipes.has(file.slice(0, -4))) rmSync(join(out, file));
+  const fileOf = (name) => join(out, `${name}.wav`);
+  const missing = [...recipes].filter(([name]) => before[name] !== made[name] || !existsSync(fileOf(name)));
+  const isWanted = (file) => !file.endsWith('.wav') || recipes.has(file.slice(0, -4));
+  const unwanted = existsSync(out) ? readdirSync(out).filter((file) => !isWanted(file)) : [];
+  // Whoever only plays may have no right to write here.
+  if (missing.length + unwanted.length === 0) return;
+
+  demandWritable(out);
+  mkdirSync(out, { recursive: true });
+  for (const [name, entry] of missing) {
+    writeFileSync(`${fileOf(name)}.new`, render(name, entry));
+    renameSync(`${fileOf(name)}.new`, fileOf(name));
+  }
+  for (const file of unwanted) rmSync(join(out, file));
   writeFileSync(`${stampFile}.new`, JSON.stringify(made));
   renameSync(`${stampFile}.new`, stampFile);
-  if (count > 0) console.log(`sounds: ${recipes.size}, ${count} made anew`);
+  console.log(`sounds: ${recipes.size}, ${missing.length} made anew`);
 }
 
 try {
