@@ -120,8 +120,12 @@ TEST_F(Camp, ForgedWeaponsFillTheMendedAltarsInTheOrderOfForging) {
 TEST_F(Camp, WhatIsLockedCanBeLookedAtButNotEntered) {
     StartInCamp(*this);
     OpenTeleporter(*this);
+    const std::string tick = "Forest/SelectionMark";
+    EXPECT_TRUE(TryFind(tick));
     Click(Find("SceneCards/Snow"));
     EXPECT_FALSE(CanSetOut());
+    EXPECT_FALSE(TryFind("Snow/SelectionMark"));
+    EXPECT_FALSE(TryFind(tick));
     PressKey(key::kReturn);
     Click(Find("DifficultyNextButton"));
     Click(Find("ModeButton2"));

@@ -244,8 +244,10 @@ void TeleportPanel::RefreshSceneCards() {
         const auto index = IndexOf(sceneOptions_, [&](const auto& scene) { return scene.Id == card.Name(); });
         card.SetActive(index.has_value());
         card.Get<TeleportSceneCardHover>().SetSelected(index == currentSceneIndex_);
-        SetShown(card.FindChild("SelectionMark"), index == currentSceneIndex_);
-        SetShown(card.FindChild("Locked"), index && !IsUnlocked(sceneOptions_[*index]));
+        const bool isOpen = index && IsUnlocked(sceneOptions_[*index]);
+        // A tick would promise that the run can begin there.
+        SetShown(card.FindChild("SelectionMark"), index == currentSceneIndex_ && isOpen);
+        SetShown(card.FindChild("Locked"), index && !isOpen);
     }
 }
 

@@ -214,6 +214,15 @@ INSTANTIATE_TEST_SUITE_P(, FirstRunOnScreens,
                                            PlayOptions{.width = 1680, .height = 720}),
                          [](const auto& row) { return "Width" + std::to_string(row.param.width); });
 
+TEST_F(FirstRun, WhoeverHasNoGunIsOfferedOneBesideTheCharms) {
+    Begin();
+    FollowTo("商店介绍");
+    LevelManager::Instance()->SkipRound(1);
+    FollowTo("放置道具");
+    EXPECT_EQ(ShopSlotAt(0).ShopItem()->ID(), "P_AlloyArmorPlate");
+    EXPECT_EQ(ShopSlotAt(1).ShopItem()->ID(), "T_Pistol");
+}
+
 TEST_F(FirstRun, WhoeverSpendsEveryCoinIsLetThrough) {
     Begin();
     Follow([&] { CoinManager::Instance()->SetCoin(0); });

@@ -13,10 +13,13 @@
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/ui/widgets/button.h"
+#include "field/entities/tower_base.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/towers/guard_tower_rules.h"
 #include "meta/achievement_events.h"
 #include "run/modes/game_mode_manager.h"
+#include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
 #include "skills/catalogue/shared_skills.h"
 #include "skills/skill_manager.h"
@@ -43,6 +46,18 @@ REGISTER_TYPE(ConnectorTutorialLogic).Base<ShopTutorialLogic>();
 namespace {
 
 constexpr float TutorialGiftPopAngleRange = 30, TutorialGiftPopMinTorque = 0.5f, TutorialGiftPopMaxTorque = 1;
+
+bool OwnsGun() {
+    auto* units = SpawnManager::TryGetExisting();
+    const auto* box = StorageBoxController::TryGetExisting();
+    const auto isGun = [](const Ref<TowerBase>& tower) {
+        return GuardTowerRules::IsLinkableWeaponTower(tower.Get());
+    };
+    return (units && std::ranges::any_of(units->TowerList(), isGun)) ||
+           (box && std::ranges::any_of(box->Items(), [](const StorageBoxItem* item) {
+                return StorageBoxController::IsTowerUnitId(item->ID());
+            }));
+}
 
 // The slots that hold something.
 std::vector<ShopSlot*> Offers() {
@@ -137,8 +152,11 @@ void Basic::CleanupAllHandlers() {
 // ---- the second shop
 
 bool Link::Prepare() {
-    StockShop(
-        {"P_AlloyArmorPlate", "P_Scope", "P_Spring", "P_VortexVane", "P_LuckyClip", "P_ArmorPiercingRound"});
+    std::vector<std::string> offers{"P_AlloyArmorPlate", "P_Scope",     "P_Spring",
+                                    "P_VortexVane",      "P_LuckyClip", "P_ArmorPiercingRound"};
+    // Who has lost his guns, or never bought one, needs one to set a charm beside.
+    if (!OwnsGun()) offers[1] = "T_Pistol";
+    StockShop(std::move(offers));
     return true;
 }
 
