@@ -18,8 +18,8 @@ const std::vector<std::string> kScenes{"Persistent", "MainMenu", "Camp", "Gamepl
 
 RunningGame::RunningGame(Window& window, GraphicsDevice* device) : window_(window) {
     world_.Module<DrawSystem>().SetDevice(device);
-    world_.AddToFrame(FramePlace::Begin, -100, [] {
-        Input::Shared().BeginFrame();
+    world_.AddToFrame(FramePlace::Begin, -100, [this] {
+        Input::Shared().BeginFrame(static_cast<double>(world_.Clock().UnscaledDelta()));
         PumpLogNotices();
     });
     SoundSystem::ConnectTo(world_);

@@ -163,6 +163,11 @@ void GameDriver::Step(int frames) {
     for (int frame = 0; frame < frames; ++frame) game_->Step(kFrameSeconds);
 }
 
+void GameDriver::StepFor(double seconds) {
+    World();
+    game_->Step(seconds);
+}
+
 void GameDriver::Run(double seconds) {
     Step(static_cast<int>(std::lround(seconds / kFrameSeconds)));
 }

@@ -65,6 +65,8 @@ public:
 
     // ---- time; seconds are those of the player, whatever the game's time scale
     void Step(int frames = 1);
+    // One frame that takes as long as this: a slow computer, or one that hangs.
+    void StepFor(double seconds);
     void Run(double seconds);
     // False when the time has run out first.
     [[nodiscard]] bool RunUntil(FunctionRef<bool()> condition, double seconds = 10);

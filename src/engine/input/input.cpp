@@ -3,13 +3,19 @@
 #include <algorithm>
 
 namespace engine {
+namespace {
+
+// Whoever holds a button through a hang can't see what it does, nor when to let go.
+constexpr double kLongestHeldFrame = 0.1;
+
+}  // namespace
 
 Input& Input::Shared() {
     static Input input;
     return input;
 }
 
-void Input::BeginFrame() {
+void Input::BeginFrame(double seconds) {
     down_.fill(false);
     up_.fill(false);
     anyDown_ = false;
@@ -23,8 +29,19 @@ void Input::BeginFrame() {
     }
     for (const InputRecord& record : std::exchange(queue_, {}))
         std::visit([this](const auto& input) { Take(input); }, record);
+    CountHeld(std::min(seconds, kLongestHeldFrame));
     touches_.clear();
     for (const Finger& finger : fingers_) touches_.push_back(finger.touch);
+}
+
+void Input::CountHeld(double seconds) {
+    for (std::size_t code = 0; code < held_.size(); ++code) {
+        if (down_[code]) heldSeconds_[code] = 0;
+        if (held_[code] && !down_[code]) heldSeconds_[code] += seconds;
+    }
+    for (Finger& finger : fingers_)
+        if (finger.touch.phase == TouchPhase::Moved || finger.touch.phase == TouchPhase::Stationary)
+            finger.touch.heldSeconds += seconds;
 }
 
 void Input::Change(std::size_t code, bool isDown) {

@@ -45,6 +45,8 @@ struct Touch {
     TouchPhase phase = TouchPhase::Began;
     Vector2 position;
     Vector2 delta;
+    // As with a button, see Input::HeldSeconds.
+    double heldSeconds = 0;
 };
 
 // The state of all devices, constant within a frame. Everything enters through Push and is taken up by
@@ -56,13 +58,20 @@ public:
     static Input& Shared();
 
     void Push(InputRecord record) { queue_.push_back(std::move(record)); }
-    void BeginFrame();
+    // `seconds` is how long the frame took in which all that came in.
+    void BeginFrame(double seconds = 0);
 
     // By key or mouse button code; an unknown code answers false.
     bool WentDown(std::int32_t code) const { return Has(down_, code); }
     bool IsHeld(std::int32_t code) const { return Has(held_, code); }
     bool WentUp(std::int32_t code) const { return Has(up_, code); }
     bool AnyWentDown() const { return anyDown_; }
+    // How long a key or button has surely been held, still to be asked when it goes up. The frames in which
+    // it went down and up don't count, since it was held for a part of them only, and one that hung counts as
+    // a short one. So a click is a click at any frame rate, and no hang makes a long press of it.
+    double HeldSeconds(std::int32_t code) const {
+        return code > 0 && code < key::kLast ? heldSeconds_[static_cast<std::size_t>(code)] : 0;
+    }
     // 0 left, 1 right, 2 middle, 3 and 4 extra.
     bool MouseWentDown(int button) const { return WentDown(key::kMouse0 + button); }
     bool IsMouseHeld(int button) const { return IsHeld(key::kMouse0 + button); }
@@ -120,9 +129,11 @@ private:
     void Take(const FocusInput& input);
     void Change(std::size_t code, bool isDown);
     void AgeTouches();
+    void CountHeld(double seconds);
 
     std::vector<InputRecord> queue_;
     Keys down_{}, held_{}, up_{};
+    std::array<double, key::kLast> heldSeconds_{};
     // Changes that came when the key had changed in that frame already, one for each of the next frames.
     std::array<std::uint8_t, key::kLast> waiting_{};
     bool anyDown_ = false;

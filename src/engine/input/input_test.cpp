@@ -57,6 +57,25 @@ TEST(Input, LosingTheFocusReleasesAHeldKeyUntilItIsPressedAnew) {
     EXPECT_TRUE(input.WentDown('w'));
 }
 
+TEST(Input, OnlyFramesThatWereHeldThroughCountAsHeldAndOneThatHungAsAShortOne) {
+    Input input;
+    const auto frame = [&](double seconds) {
+        input.BeginFrame(seconds);
+        return input.HeldSeconds(key::kMouse0);
+    };
+    for (int press = 0; press < 2; ++press) {
+        input.Push(KeyInput{key::kMouse0, true});
+        input.Push(TouchInput{7, TouchInput::Kind::Begin, {}});
+        EXPECT_EQ(frame(4), 0);
+        EXPECT_EQ(frame(0.0625), 0.0625);
+        EXPECT_NEAR(frame(4), 0.1625, 1e-9);
+        input.Push(KeyInput{key::kMouse0, false});
+        input.Push(TouchInput{7, TouchInput::Kind::End, {}});
+        EXPECT_NEAR(frame(4), 0.1625, 1e-9);
+        EXPECT_EQ(input.Touches()[0].heldSeconds, input.HeldSeconds(key::kMouse0));
+    }
+}
+
 TEST(Input, RepeatsOfAHeldKeyAreNoPresses) {
     Input input;
     input.Push(KeyInput{key::kMouse0, true});

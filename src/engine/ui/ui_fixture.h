@@ -50,7 +50,7 @@ protected:
     // ---- the mouse; each call is one frame
     void MoveMouse(Vector2 position) { Input::Shared().Push(PointerInput{position}); }
     void Step(double seconds = 0.02) {
-        Input::Shared().BeginFrame();
+        Input::Shared().BeginFrame(seconds);
         world_.Step(seconds);
     }
     void MoveTo(Vector2 position) {

@@ -139,8 +139,6 @@ protected:
     bool settingCrossCusor = false;
     bool _pressing = false, _touchPress = false, _dragPicked = false, _longPressHolding = false;
     Vector3 _pressStartScreenPos;
-    // Unscaled time.
-    double _pressStartTime = 0;
     // Game time.
     double _lastPlaceTime = 0;
     Vector2 _pickUpPosition;

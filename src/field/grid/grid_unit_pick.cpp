@@ -111,7 +111,6 @@ void GridUnit::OnOverlayMouseDown() {
     ResetMouseState();
     _pressing = true;
     _touchPress = InputHelper::IsTouchInUse();
-    _pressStartTime = Clock().UnscaledTime();
     _pressStartScreenPos = InputHelper::InputPosition();
 }
 
@@ -128,7 +127,7 @@ void GridUnit::OnOverlayMouseOver() {
         _longPressHolding = false;
         SayIfTheFightHoldsIt(*this);
         Pick();
-    } else if (Clock().UnscaledTime() - _pressStartTime >= static_cast<double>(longPressDuration)) {
+    } else if (InputHelper::HeldSeconds() >= longPressDuration) {
         _longPressHolding = true;
     }
 }
@@ -142,7 +141,7 @@ void GridUnit::OnOverlayMouseUp() {
     if (std::exchange(_dragPicked, false)) return Place();
 
     const bool isClick = !wasLongPress && PointerTravel() < dragStartDistanceThreshold &&
-                         Clock().UnscaledTime() - _pressStartTime <= static_cast<double>(clickMaxDuration);
+                         InputHelper::HeldSeconds() <= clickMaxDuration;
     if (isClick && SupportsClickToFollow() && !_touchPress && Clock().Time() - _lastPlaceTime >= kRepickGuard)
         ClickPick();
 }

@@ -14,8 +14,10 @@
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/layout/line_layout.h"
 #include "engine/ui/pointer/pointer_event.h"
+#include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "run/hud/sprite_alpha_progress_outline.h"
 #include "run/loop/level_manager.h"
@@ -139,6 +141,7 @@ void EndlessVictoryLongPress::OnPointerDown(PointerEvent* event) {
         return;
     hold_ = Hold::Holding;
     holdElapsed_ = 0;
+    pressedBy_ = event ? event->pointerId : PointerEvent::kMouseLeft;
     RefreshTipRound();
     tipState_.Dismiss();
     HideTip();
@@ -148,10 +151,11 @@ void EndlessVictoryLongPress::OnPointerDown(PointerEvent* event) {
 }
 
 void EndlessVictoryLongPress::OnPointerUp(PointerEvent* event) {
-    if (hold_ != Hold::Holding) return;
-    if (event && (holdElapsed_ > normalClickMaxDuration || !IsUnderPointer(*event)))
-        event->isClickEligible = false;
-    BeginProgressReturn();
+    // Also after a window has ended the hold: a long press is no click.
+    const float held = HeldSeconds();
+    if (!std::exchange(pressedBy_, std::nullopt)) return;
+    if (event && (held > normalClickMaxDuration || !IsUnderPointer(*event))) event->isClickEligible = false;
+    if (hold_ == Hold::Holding) BeginProgressReturn();
 }
 
 void EndlessVictoryLongPress::OnPointerEnter(PointerEvent*) {
@@ -213,9 +217,14 @@ void EndlessVictoryLongPress::HideTip() {
 
 void EndlessVictoryLongPress::UpdateHold() {
     if (!CanFinishEndlessRun()) return ResetHold();
-    holdElapsed_ += Clock().UnscaledDelta();
+    if (GameplayInputGate::IsLocked()) return BeginProgressReturn();
+    holdElapsed_ = HeldSeconds();
     progressOutline_->SetProgress(holdElapsed_ / holdDuration);
     if (holdElapsed_ >= holdDuration) CompleteHold();
+}
+
+float EndlessVictoryLongPress::HeldSeconds() const {
+    return pressedBy_ ? static_cast<float>(World().Module<PointerEvents>().HeldSeconds(*pressedBy_)) : 0;
 }
 
 void EndlessVictoryLongPress::BeginProgressReturn() {

@@ -7,6 +7,7 @@
 #include "engine/ui/pointer/pointer_handlers.h"
 
 #include <limits>
+#include <optional>
 
 namespace game {
 
@@ -24,7 +25,7 @@ struct EndlessTipDismissalState {
 };
 
 // Ends an endless run as a victory when the button on its object is held down. A short press is still the
-// button's own click. All of it counts real time.
+// button's own click. All of it counts real time, but a window that opens over the button ends the hold.
 class EndlessVictoryLongPress : public Component,
                                 public PointerDownHandler,
                                 public PointerUpHandler,
@@ -67,6 +68,7 @@ private:
     void HideTip();
 
     void UpdateHold();
+    float HeldSeconds() const;
     void BeginProgressReturn();
     void UpdateReturningProgress();
     void ResetHold();
@@ -77,6 +79,8 @@ private:
     EndlessTipDismissalState tipState_;
     Hold hold_ = Hold::Idle;
     float holdElapsed_ = 0;
+    // Whose press it is; none when the run couldn't be ended at the time.
+    std::optional<int> pressedBy_;
     bool isPointerInside_ = false;
     bool isTipDisplayed_ = false;
 };

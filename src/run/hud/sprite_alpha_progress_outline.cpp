@@ -12,7 +12,9 @@
 
 namespace game {
 
-REGISTER_TYPE(SpriteAlphaProgressOutline).Base<Graphic>();
+REGISTER_TYPE(SpriteAlphaProgressOutline)
+    .Base<Graphic>()
+    .Field("knownPath", &SpriteAlphaProgressOutline::knownPath);
 
 namespace {
 
@@ -186,7 +188,13 @@ void SpriteAlphaProgressOutline::Configure(Ref<Sprite> sprite, float width) {
 }
 
 void SpriteAlphaProgressOutline::RebuildNormalizedPath() {
-    const Bitmap picture = sourceSprite_ ? ReadPixels(*sourceSprite_) : Bitmap();
+    const Texture* page = sourceSprite_ ? sourceSprite_->Texture() : nullptr;
+    const bool isReadable = page && page->IsReadable();
+    if (!isReadable && !knownPath.empty()) {
+        normalizedPath_ = knownPath;
+        return;
+    }
+    const Bitmap picture = isReadable ? ReadPixels(*sourceSprite_) : Bitmap();
     normalizedPath_ = TraceNormalizedPath(picture.pixels, picture.width, picture.height);
 }
 

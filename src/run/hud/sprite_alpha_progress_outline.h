@@ -16,6 +16,10 @@ namespace game {
 // graphic's rectangle when the sprite's pixels can't be read.
 class SpriteAlphaProgressOutline : public Graphic {
 public:
+    // For a sprite on a page that keeps no pixels: to unpack the page again would freeze the game. In the
+    // same form as TraceNormalizedPath gives it.
+    std::vector<Vector2> knownPath;
+
     // The closed outline in the picture's unit square, y up. Row 0 of the pixels is the bottom one.
     static std::vector<Vector2> TraceNormalizedPath(std::span<const Color32> pixels, int width, int height);
 

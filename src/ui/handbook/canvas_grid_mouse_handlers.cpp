@@ -15,6 +15,7 @@
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_event.h"
+#include "engine/ui/pointer/pointer_events.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "meta/item_unlocker_panel.h"
 #include "presentation/audio/audio_manager.h"
@@ -259,17 +260,18 @@ void Slot::OnPointerEnter(PointerEvent* event) {
 }
 
 void Slot::OnPointerExit(PointerEvent*) {
-    pointerDownTime_.reset();
+    isPressed_ = false;
     EndHoverUnlessPinned();
 }
 
 void Slot::OnPointerDown(PointerEvent* event) {
-    if (IsPrimary(event)) pointerDownTime_ = Clock().UnscaledTime();
+    if (IsPrimary(event)) isPressed_ = true;
 }
 
-void Slot::OnPointerUp(PointerEvent*) {
-    const std::optional<double> since = std::exchange(pointerDownTime_, std::nullopt);
-    if (!since || Touch::Enabled() || Clock().UnscaledTime() - *since >= LongPressThreshold) return;
+void Slot::OnPointerUp(PointerEvent* event) {
+    const bool wasPressed = std::exchange(isPressed_, false);
+    const double held = event ? World().Module<PointerEvents>().HeldSeconds(event->pointerId) : 0;
+    if (!wasPressed || Touch::Enabled() || held >= LongPressThreshold) return;
     if (HandbookScript* handbook = HandbookToFocus()) handbook->UpdateFocus(ID, false, true);
 }
 

@@ -4,8 +4,6 @@
 #include "engine/scene/component.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 
-#include <optional>
-
 namespace engine {
 class Image;
 }
@@ -115,7 +113,7 @@ private:
     void OnTooltipShown(TooltipDisplayer& tooltip) override;
 
     bool isLocked_ = false;
-    std::optional<double> pointerDownTime_;
+    bool isPressed_ = false;
 };
 
 }  // namespace game

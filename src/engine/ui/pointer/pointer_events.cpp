@@ -121,6 +121,7 @@ void PointerEvents::UpdateMouse(const Input& input) {
     for (int i = 0; i < 3; ++i) {
         Pointer& pointer = PointerFor(kIds[i], kButtons[i]);
         pointer.isSeen = true;
+        pointer.heldSeconds = input.HeldSeconds(key::kMouse0 + i);
         const bool wentDown = input.MouseWentDown(i), wentUp = input.MouseWentUp(i);
         // A press counts where it happened, though a fast hand has moved on within the frame.
         Reach(pointer, wentDown ? input.MouseDownPlace(i) : wentUp ? input.MouseUpPlace(i) : input.Pointer());
@@ -157,6 +158,7 @@ void PointerEvents::UpdateTouches(const Input& input) {
         Pointer& pointer = PointerFor(touch.id, PointerButton::Left);
         const bool hasEnded = touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled;
         pointer.isSeen = !hasEnded;
+        pointer.heldSeconds = touch.heldSeconds;
         if (touch.phase == TouchPhase::Began) pointer.event.position = touch.position;
         Move(pointer, touch.position);
         FindHit(pointer);
@@ -192,6 +194,12 @@ bool PointerEvents::IsOverInterface(int pointerId) const {
     for (const auto& pointer : pointers_)
         if (pointer->event.pointerId == pointerId) return pointer->isSeen && pointer->event.hit.graphic;
     return false;
+}
+
+double PointerEvents::HeldSeconds(int pointerId) const {
+    for (const auto& pointer : pointers_)
+        if (pointer->event.pointerId == pointerId) return pointer->heldSeconds;
+    return 0;
 }
 
 bool PointerEvents::IsOverInterface(Vector2 screenPoint) {

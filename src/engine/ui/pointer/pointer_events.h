@@ -32,9 +32,12 @@ public:
     // Whether a graphic lies under the pointer: the mouse, or a finger by its id.
     bool IsOverInterface(int pointerId = PointerEvent::kMouseLeft) const;
     bool IsOverInterface(Vector2 screenPoint);
+    // How long this one's press has lasted: see Input::HeldSeconds.
+    double HeldSeconds(int pointerId) const;
     void SetColliderTargets(ColliderTargets* targets) { colliders_ = targets; }
 
     // ---- the selected object
+    // Enter and Space press it, unless it was a click that selected it.
     SceneObject* Selected() const;
     // Null clears it.
     void Select(SceneObject* object);
@@ -59,6 +62,7 @@ private:
         // Who is dragged once the pointer has gone far enough.
         Ref<SceneObject> draggable;
         bool isSeen = false;
+        double heldSeconds = 0;
     };
     void Update();
     void UpdateMouse(const Input& input);

@@ -80,6 +80,11 @@ bool InputHelper::WasInputTaken() {
     return _activeFingerUp ? _activeFingerTaken : GetInputUp() && Input::Shared().WasMouseTaken(0);
 }
 
+float InputHelper::HeldSeconds() {
+    const bool isFinger = _activeFingerId >= 0 || _activeFingerUp;
+    return static_cast<float>(isFinger ? _fingerHeldSeconds : Input::Shared().HeldSeconds(key::kMouse0));
+}
+
 bool InputHelper::IsPointerOverInteractableUI(Vector2 screenPosition) {
     const World* world = World::TryCurrent();
     auto* canvases = world ? world->TryModule<Canvases>() : nullptr;
@@ -98,7 +103,10 @@ void InputHelper::UpdateState() {
     }
     Touch touch;
     const bool isThere = TryGetActiveTouch(touch);
-    if (isThere) _lastInputPosition = PlaceOf(touch);
+    if (isThere) {
+        _lastInputPosition = PlaceOf(touch);
+        _fingerHeldSeconds = touch.heldSeconds;
+    }
     const bool isTaken = !isThere || touch.phase == TouchPhase::Cancelled;
     if (isTaken || touch.phase == TouchPhase::Ended) ReleaseTouch(isTaken);
 }
@@ -108,6 +116,7 @@ void InputHelper::BeginTouch() {
         if (touch.phase != TouchPhase::Began || IsPointerOverInteractableUI(touch.position)) continue;
         _activeFingerId = touch.id;
         _activeFingerDown = true;
+        _fingerHeldSeconds = 0;
         _lastInputPosition = PlaceOf(touch);
         return;
     }
@@ -123,6 +132,7 @@ void InputHelper::Reset() {
     _activeFingerId = -1;
     _activeFingerDown = _activeFingerUp = _activeFingerTaken = false;
     _lastInputPosition = {};
+    _fingerHeldSeconds = 0;
     _uiRaycastResults.clear();
 }
 

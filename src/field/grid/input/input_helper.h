@@ -19,6 +19,8 @@ public:
     // focus. GetInputUp is true as well.
     static bool WasInputTaken();
     static Vector3 InputPosition();
+    // How long the press has lasted, still to be asked when it ends: see Input::HeldSeconds.
+    static float HeldSeconds();
 
     // −1 when no finger is followed.
     static std::int32_t ActiveFingerId() { return _activeFingerId; }
@@ -42,6 +44,7 @@ private:
     static inline std::int32_t _activeFingerId = -1;
     static inline bool _activeFingerDown = false, _activeFingerUp = false, _activeFingerTaken = false;
     static inline Vector3 _lastInputPosition;
+    static inline double _fingerHeldSeconds = 0;
     static std::vector<PointerHit> _uiRaycastResults;
 };
 

@@ -154,9 +154,11 @@ float OverlayMouseInputManager::PointerClickDistance() const {
 bool OverlayMouseInputManager::IsClick() const {
     const float longest =
         MobileTooltipInteraction::Enabled() ? std::numeric_limits<float>::max() : clickMaxDuration;
+    // Not when the frame of the press began: of a long frame the button was held for a part only.
+    const double pressTime = Clock().UnscaledTime() - static_cast<double>(InputHelper::HeldSeconds());
     return _isMouseDown && !_isDragging &&
-           GameplayInputGate::IsPrimaryPointerClick(_mouseDownTime, _mouseDownPosition, longest,
-                                                    PointerClickDistance());
+           GameplayInputGate::IsPrimaryPointerClick(static_cast<float>(pressTime), _mouseDownPosition,
+                                                    longest, PointerClickDistance());
 }
 
 bool OverlayMouseInputManager::HasOverlayInputBlockerInHierarchy(const Collider* collider) {
@@ -340,7 +342,6 @@ void OverlayMouseInputManager::Send(const Ref<Listener>& listener, Notice notice
 void OverlayMouseInputManager::HandleMouseDown() {
     if (GameplayInputGate::PrimaryPointerDownThisFrame()) {
         _pressedEnemy = _hoveredEnemy;
-        _mouseDownTime = static_cast<float>(Clock().UnscaledTime());
         _mouseDownPosition = GameplayInputGate::PointerScreenPosition();
         pressedLevelState = CurrentLevelState();
         _pressedCollider = _currentHoveredCollider;

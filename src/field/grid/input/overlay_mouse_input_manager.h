@@ -102,7 +102,6 @@ private:
     Ref<WeaponBase> _enemyLockWeapon;
     bool _enemyCrosshairVisible = false;
 
-    float _mouseDownTime = 0;
     Vector3 _mouseDownPosition;
     bool _isMouseDown = false, _isDragging = false;
     std::optional<LevelState> pressedLevelState;
