@@ -9,7 +9,6 @@
 #include "engine/animation/feedback_player.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
-#include "engine/ui/pointer/pointer_events.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
@@ -145,9 +144,6 @@ void SkillManager::OnUpdate() {
         if (roster == roster_ || FindSkill(skill->SkillData()) == skill.get())
             RunEveryFrame(*skill, [&] { skill->LogicUpdate(); });
     SkillBondRuntimeService::LogicUpdate();
-    // The space bar also presses the button that was clicked last, which may cost coins. Outside the windows
-    // it is the skill's alone.
-    if (!GameplayInputGate::IsLocked()) World().Module<PointerEvents>().Select(nullptr);
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (keys && keys->GetKeyDown(EKeyBoardType::ActiveSkill)) TryExecuteManualSkill();
 }

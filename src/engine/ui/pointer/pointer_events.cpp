@@ -334,7 +334,9 @@ void PointerEvents::Forget(SceneObject& object) {
 
 void PointerEvents::Submit(const Input& input) {
     if (selected_ && !selected_->IsActive()) selected_ = nullptr;
-    if (!selected_) return;
+    // What the mouse or a finger has chosen is theirs. A window may hear the same key, and would then do two
+    // things at once.
+    if (!selected_ || isSelectedByPress_) return;
     if (input.WentDown(key::kReturn) || input.WentDown(key::kKeypadEnter) || input.WentDown(key::kSpace))
         Send<SubmitHandler>(Ref(selected_), nullptr);
 }

@@ -327,15 +327,24 @@ TEST_F(PointerTest, HitsComeFromTheTopmostCanvasDown) {
     EXPECT_EQ(hits[0].object->Name(), "Popup");
 }
 
-TEST_F(PointerTest, SelectionFollowsThePressAndAnswersKeysOnce) {
+TEST_F(PointerTest, SelectionFollowsThePressButOnlyTheKeysOwnAnswersThem) {
     int clicks = 0;
     Button& button = AddButton(canvas_, "Button", {0, 0, 100, 100}, clicks);
     auto& events = world_.Module<PointerEvents>();
+    const auto press = [this](std::int32_t code) {
+        for (const bool isDown : {true, false}) {
+            Input::Shared().Push(KeyInput{code, isDown});
+            Step();
+        }
+    };
     ClickAt({50, 50});
     EXPECT_EQ(events.Selected(), &button.Object());
-    Input::Shared().Push(KeyInput{key::kReturn, true});
-    Step();
-    Step();
+    // A window may hear the same key, and means something else by it.
+    press(key::kReturn);
+    press(key::kSpace);
+    EXPECT_EQ(clicks, 1);
+    button.Select();
+    press(key::kReturn);
     EXPECT_EQ(clicks, 2);
     // A hidden button never answers a key, also not when it comes back.
     button.Object().SetActive(false);

@@ -36,7 +36,7 @@ struct LookSprites {
 
 // Base of all widgets that answer the pointer: it knows whether it may be used, and shows its state on its
 // target graphic. The first of these looks that holds is shown: disabled, pressed, selected, highlighted,
-// normal. A click selects too, so that Enter can repeat it, but doesn't leave the widget lit.
+// normal. A click selects too, but neither leaves the widget lit nor lets Enter press it again.
 class Selectable : public Component,
                    public PointerEnterHandler,
                    public PointerExitHandler,

@@ -84,7 +84,9 @@ bool VerticalListKeyboardNavigation::TryConfirm(const Button* actionButton) {
     if (!actionButton || !actionButton->IsActiveAndEnabled() || !actionButton->IsInteractable()) return false;
     const SceneObject* selected = SelectedObject();
     const SceneObject& button = actionButton->Object();
-    return !selected || !(selected == &button || selected->IsBelow(button));
+    const bool pressesItself = selected && (selected == &button || selected->IsBelow(button)) &&
+                               !button.World().Module<PointerEvents>().IsSelectedByPress();
+    return !pressesItself;
 }
 
 void VerticalListKeyboardNavigation::ScrollIntoView(ScrollView* scrollView, const SceneObject* target) {

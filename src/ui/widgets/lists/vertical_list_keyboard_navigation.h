@@ -34,7 +34,7 @@ public:
     static std::int32_t GetGridNextIndex(std::int32_t current, std::int32_t count, std::int32_t columns,
                                          std::int32_t horizontal, std::int32_t vertical);
 
-    // Whether the button is to be pressed now. A selected button presses itself.
+    // Whether the button is to be pressed now. One that keys have selected presses itself.
     static bool TryConfirm(const Button* actionButton);
     // Up and down only.
     static void ScrollIntoView(ScrollView* scrollView, const SceneObject* target);

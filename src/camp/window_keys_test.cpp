@@ -1,0 +1,300 @@
+// Enter and Space do what the open window shows, whatever was clicked before. No window is asked how it
+// works: what a player gets is compared with what he saw when the key went down.
+
+#include "camp/altars/camp_weapon_unlock_presentation.h"
+#include "camp/altars/weapon_token_panel.h"
+#include "camp/npcs/camp_npc_controller.h"
+#include "camp/npcs/camp_npc_function_unlock_panel.h"
+#include "catalog/black_board/game_black_board.h"
+#include "economy/currency_manager.h"
+#include "engine/base/format.h"
+#include "engine/base/text.h"
+#include "engine/ui/pointer/pointer_events.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/slider.h"
+#include "engine/ui/widgets/toggle.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "meta/achievement_panel.h"
+#include "meta/skin_selection_panel.h"
+#include "meta/unlocks/open_item_unlocker.h"
+#include "meta/unlocks/unlock_window.h"
+#include "meta/unlocks/weapon_skill_unlocker_panel.h"
+#include "run/loop/time_manager.h"
+#include "run/setup/custom_difficulty_selection_panel.h"
+#include "run/setup/pure_mode_selection_view.h"
+#include "run/setup/teleport_panel.h"
+#include "save/save_manager.h"
+#include "testing/camp_goods.h"
+#include "testing/play_camp.h"
+#include "testing/play_fixture.h"
+#include "testing/play_run.h"
+#include "ui/front_end/settings/setting_panel.h"
+#include "ui/handbook/hand_book_panel.h"
+
+#include <algorithm>
+#include <map>
+
+namespace game {
+namespace {
+
+class WindowKeys : public PlayFixture {
+protected:
+    struct Window {
+        const char* name;
+        std::function<void()> open;
+        // What its key would get the player, by the look of it. A window that sells nothing answers with all
+        // that it shows.
+        std::function<std::string()> shown;
+    };
+    static constexpr std::int32_t kCrystals = 100'000;
+    static constexpr int kLongList = 7;
+
+    // ---- reading the screen
+    static std::string TextsBelow(const SceneObject& root) {
+        std::string texts;
+        for (const Label* label : root.GetAllBelow<Label>()) texts += label->Text() + "\n";
+        for (const Toggle* toggle : root.GetAllBelow<Toggle>()) texts += toggle->IsOn() ? "on " : "off ";
+        for (const Slider* slider : root.GetAllBelow<Slider>()) texts += ToText(slider->Value()) + " ";
+        return texts;
+    }
+    template <class Panel>
+    std::function<std::string()> LooksOf() const {
+        return [this] {
+            const Panel* window = World().template FindFirst<Panel>(true);
+            return window ? TextsBelow(window->Object()) : "";
+        };
+    }
+    std::string ShownOffer() const {
+        const auto* window = World().FindFirst<UnlockWindow>();
+        return window ? window->SelectedId() : "";
+    }
+    std::string ShownSkin() const {
+        const auto& wardrobe = Find<SkinSelectionPanel>();
+        for (const SkinDefinition& skin : SkinSelectionCatalog::Load()->definitions)
+            if (wardrobe.IsOpen() && skin.previewSprite == wardrobe.entry->iconImage->Sprite())
+                return skin.id;
+        return "";
+    }
+    std::string ShownRun() const {
+        if (!TryFind("SceneCards")) return "";
+        std::string run;
+        for (const char* list : {"SceneCards", "Right/Mode"}) {
+            const SceneObject& options = Find(list);
+            for (int i = 0; i < options.ChildCount(); ++i)
+                for (const char* mark : {"SelectionMark", "Tick"})
+                    if (const SceneObject* found = options.Child(i).FindChild(mark);
+                        found && found->IsActive())
+                        run += options.Child(i).Name() + ", ";
+        }
+        const SceneObject* tier = TryFind("DifficultyText");
+        const std::string difficulty = tier ? tier->Get<Label>().Text() : "Custom difficulty";
+        run += difficulty.substr(0, difficulty.find('\n')) + ".";
+        if (const auto* picks = World().FindFirst<PureModeSelectionView>()) run += picks->CountText->Text();
+        const auto* rules = World().FindFirst<CustomDifficultySelectionPanel>();
+        return rules ? run + TextsBelow(rules->Object()) : run;
+    }
+
+    // ---- what the player has got
+    // In the words of ShownRun.
+    void NoteRun(const TeleportPanel::TeleportSelectionResult& run) {
+        constexpr std::pair<EGameMode, int> kButtons[] = {{EGameMode::Standard, 1},
+                                                          {EGameMode::NoConnector, 2},
+                                                          {EGameMode::Survivor, 3},
+                                                          {EGameMode::Pure, 4}};
+        const DifficultySelectionState& difficulty = run.DifficultySelectionState;
+        const std::int32_t tier = difficulty.SelectedLinearTierIndex;
+        const std::string name = difficulty.Mode == DifficultyMode::Custom ? "Custom difficulty"
+                                 : tier == 0                               ? "Normal"
+                                                                           : Format("Difficulty {0}", tier);
+        const auto* button = std::ranges::find(kButtons, run.GameMode, &std::pair<EGameMode, int>::first);
+        runs_.push_back(Format("{0}, ModeButton{1}, {2}.", run.SceneId, button->second, name));
+        if (run.GameMode == EGameMode::Pure)
+            runs_.back() +=
+                Format("Picked: {0}/12", GameBlackBoard::Instance()->GetPureModeSelectedItemIds().size());
+    }
+
+    // ---- opening
+    void OpenTeleporterWindow() {
+        TeleportPanel::ShowPanel(nullptr, [this](const auto& run) { NoteRun(run); });
+        Run(0.5);
+    }
+    void OfferFacility() {
+        InRunEventPermanentState progress = InRunEventPersistence::LoadPermanentState();
+        progress.TryGetRescueRecord("Cook")->CampFunctionUnlocked = false;
+        InRunEventPersistence::SavePermanentState(progress, true, true);
+        TalkTo(*this, "Cook");
+    }
+    std::vector<Window> Windows() {
+        const auto offer = [this] { return ShownOffer(); };
+        const auto talk = [this](const char* npc) { return [this, npc] { TalkTo(*this, npc); }; };
+        return {
+            {"upgrades", talk("AssistantRobot"), offer},
+            {"tokens", talk("Antiquarian"), offer},
+            {"weapons", talk("BlackSmith"), offer},
+            {"bonds", talk("Mage"), offer},
+            {"lands", talk("AltarRestorer"), offer},
+            {"items", [this] { Use(*this, Find<OpenItemUnlocker>()); }, offer},
+            {"weapon skills", [this] { Use(*this, Find<CampWeaponSkillBox>()); }, offer},
+            {"wardrobe", talk("Illusionist"), [this] { return ShownSkin(); }},
+            {"facility", [this] { OfferFacility(); },
+             [this] {
+                 const auto* offer = World().FindFirst<CampNpcFunctionUnlockPanel>();
+                 return offer && offer->IsOpen() ? "Cook's facility" : "";
+             }},
+            {"teleporter", [this] { OpenTeleporterWindow(); }, [this] { return ShownRun(); }},
+            {"custom difficulty",
+             [this] {
+                 TeleportPanel::SaveDifficultyPreference(0, 0);
+                 OpenTeleporterWindow();
+                 // Before the first one stands the last.
+                 Click(Find("DifficultyPrevButton"));
+                 Run(0.3);
+                 Click(Find("CustomDifficultyButton"));
+                 Run(0.5);
+             },
+             [this] { return ShownRun(); }},
+            {"items of a pure run",
+             [this] {
+                 const std::vector<std::string> picks{"T_Pistol",         "T_AK47",       "T_Revolver",
+                                                      "T_ChargeGun",      "P_EnergyCell", "P_VortexVane",
+                                                      "P_AlloyArmorPlate"};
+                 SaveManager::Instance()->SavePureModeItemPreferences(picks);
+                 OpenTeleporterWindow();
+                 Click(Find("ModeButton4"));
+                 PressKey(key::kReturn);
+                 Run(1);
+             },
+             [this] { return ShownRun(); }},
+            {"achievements",
+             [this] {
+                 PressKey(key::kF1);
+                 Run(0.5);
+             },
+             LooksOf<AchievementPanel>()},
+            {"handbook",
+             [this] {
+                 PressKey(key::kTab);
+                 Run(2);
+             },
+             LooksOf<HandBookPanel>()},
+            {"settings",
+             [this] {
+                 PressKey(key::kEscape);
+                 Run(0.5);
+             },
+             LooksOf<SettingPanel>()},
+        };
+    }
+
+    // ---- clicking
+    // All that a click would reach now. Of a long list the first two entries stand for the others.
+    std::vector<Component*> Controls() const {
+        std::vector<Component*> controls;
+        std::map<const SceneObject*, int> entries;
+        std::vector<PointerHit> hits;
+        for (auto* handler : World().FindAll<PointerClickHandler>()) {
+            auto* control = dynamic_cast<Component*>(handler);
+            if (const auto* widget = control->TryGet<Selectable>(); widget && !widget->CanBeUsed()) continue;
+            World().Module<PointerEvents>().CollectHits(Aim(*control).Pixel(World()), hits);
+            const SceneObject* under = hits.empty() ? nullptr : hits.front().object.Get();
+            while (under && !under->TryGet<PointerClickHandler>()) under = under->Parent();
+            const bool isNew = controls.empty() || &controls.back()->Object() != &control->Object();
+            if (under != &control->Object() || !isNew) continue;
+            ++entries[under->Parent()];
+            controls.push_back(control);
+        }
+        std::erase_if(controls, [&](const Component* control) {
+            return entries[control->Object().Parent()] > kLongList &&
+                   entries[control->Object().Parent()]-- > 2;
+        });
+        return controls;
+    }
+    bool IsFree() const { return !GameplayInputGate::IsLocked() && !Find<TimeManager>().IsPaused(); }
+    void Open(const Window& window) {
+        window.open();
+        Run(0.5);
+        ASSERT_FALSE(IsFree());
+    }
+    void CloseAll() {
+        for (int tries = 0; tries < 3 && !IsFree(); ++tries) {
+            PressKey(key::kEscape);
+            Settle();
+        }
+        // Whoever has been paid may have to thank first.
+        ASSERT_TRUE(RunUntil([&] { return IsFree(); }, 30));
+    }
+    void Settle() {
+        Run(0.4);
+        const auto* forge = World().FindFirst<CampWeaponUnlockPresentation>();
+        ASSERT_TRUE(RunUntil([&] { return !forge->IsPlaying(); }, 30));
+    }
+
+    void Press(const Window& window, std::int32_t key) {
+        const std::string shown = window.shown();
+        const std::vector<std::string> before = CampGoods::OfProfile().had;
+        const std::int32_t crystals = CurrencyManager::Instance()->Currency();
+        const bool wasFree = IsFree();
+        PressKey(key);
+        Settle();
+        std::vector<std::string> got;
+        for (const std::string& good : CampGoods::OfProfile().had)
+            if (std::ranges::count(before, good) == 0) got.push_back(good);
+        got.insert(got.end(), runs_.begin(), runs_.end());
+        runs_.clear();
+        std::string fault;
+        if (got.empty()) {
+            if (CurrencyManager::Instance()->Currency() != crystals) fault = "crystals are gone";
+            if (key != key::kEscape && !window.shown().starts_with(shown))
+                fault = "it now shows " + Difference(shown, window.shown());
+            if (wasFree && !IsFree() && key != key::kEscape) fault = "a window opened";
+        } else if (key == key::kEscape || shown.empty() || got.size() > 1 ||
+                   (!got.front().starts_with(shown) && !shown.starts_with(got.front()))) {
+            for (const std::string& good : got) fault += good + " is begun or bought";
+        }
+        if (!fault.empty())
+            ADD_FAILURE() << KeyName(key) << " with '" << shown.substr(0, 60) << "' on show: " << fault;
+    }
+
+    static std::string Difference(std::string_view before, std::string_view after) {
+        const auto at = std::ranges::mismatch(before, after).in2 - after.begin();
+        return std::string(after.substr(static_cast<std::size_t>(at), 60));
+    }
+
+    std::vector<std::string> runs_;
+};
+
+TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
+    StartInFullCamp(*this, true, kCrystals);
+    ASSERT_TRUE(SaveManager::Instance()->SetTeleportUnlocksForDebug(1, 1) &&
+                SaveManager::Instance()->SetDifficultyUnlockForDebug(16, true));
+    for (const Window& window : Windows()) {
+        SCOPED_TRACE(window.name);
+        Open(window);
+        std::vector<std::string> paths;
+        for (const Component* control : Controls())
+            if (const std::string path = control->Object().Path(); std::ranges::count(paths, path) == 0)
+                paths.push_back(path);
+        EXPECT_GT(paths.size(), 1u);
+        for (const std::string& path : paths) {
+            if (IsFree()) Open(window);
+            const std::vector<Component*> controls = Controls();
+            const auto control =
+                std::ranges::find(controls, path, [](const Component* it) { return it->Object().Path(); });
+            // The list has moved on with what was bought.
+            if (control == controls.end()) continue;
+            SCOPED_TRACE("after a click on " + path);
+            Click(**control);
+            Settle();
+            // The handbook fills its page little by little.
+            Run(0.6);
+            for (const std::int32_t key :
+                 {key::kReturn, key::kSpace, key::kEscape, key::kReturn, key::kSpace})
+                Press(window, key);
+            CloseAll();
+        }
+        CloseAll();
+    }
+}
+
+}  // namespace
+}  // namespace game
