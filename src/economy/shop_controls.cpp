@@ -15,6 +15,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/key_board_manager.h"
 #include "field/grid/input/mouse_input_manager.h"
+#include "run/loop/level_manager.h"
 
 namespace game {
 
@@ -84,6 +85,8 @@ void ShopCostLabel::ResetTip() {
 }
 
 void ShopCostLabel::ShowDiscountTip() {
+    // A reroll or a skill may reduce the offer on whose price the pointer rests; then it can't be locked.
+    HideLockTip();
     SetShown(tipDiscount, true);
 }
 
@@ -139,7 +142,8 @@ bool ShopRefreshBtn::IsRefreshBlockedByDrag() const {
 
 bool ShopRefreshBtn::CanRefreshByState() const {
     const auto* coins = CoinManager::TryGetExisting();
-    return coins && coins->CheckCoin(cost_) && !IsRefreshBlockedByDrag();
+    return coins && coins->CheckCoin(cost_) && !IsRefreshBlockedByDrag() &&
+           !LevelManager::IsRunBeingSettled();
 }
 
 void ShopRefreshBtn::CheckInteractable() {

@@ -255,6 +255,17 @@ TEST_F(Shop, AHalfPriceOfferShakesAtTheClickThatWouldLockIt) {
     EXPECT_LT(Distance(tag.LocalPosition(), rest), 0.01f);
 }
 
+TEST_F(Shop, AnOfferThatIsReducedUnderThePointerNoMoreShowsThatItCanBeLocked) {
+    Open();
+    StockShop(*this, {"T_Pistol"});
+    const auto& price = *ShopSlotAt(0).Object().TryGetBelow<ShopCostLabel>();
+    MoveTo(price);
+    Run(0.3);
+    EXPECT_TRUE(price.tipLock->IsActive() && price.lockMark->IsActive());
+    Store().SetForceAllDiscounts(true);
+    EXPECT_FALSE(price.tipLock->IsActive() || price.lockMark->IsActive());
+}
+
 TEST_F(Shop, TwoPistolsCombineOnTheField) {
     Open();
     const Vector2 spot = FreeSpot(3);

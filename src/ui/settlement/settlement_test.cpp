@@ -1,4 +1,7 @@
 #include "core/content/entity_data.h"
+#include "economy/coin_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_controls.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -23,6 +26,7 @@
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
 #include "testing/play_units.h"
+#include "ui/front_end/settings/setting_panel.h"
 #include "ui/hud/item_status_bar_damage_display_settings.h"
 #include "ui/settlement/ranking_panel.h"
 #include "ui/settlement/settlement_item_hint.h"
@@ -95,6 +99,29 @@ TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     const Ref<LevelManager> level = LevelManager::Instance();
     Click(*Panel().returnButton);
     EXPECT_TRUE(RunUntil([&] { return !level && !TransitionManager::Instance()->IsTransition(); }));
+}
+
+TEST_F(Settlement, ClosesAWindowThatWasOpenAndKeepsItsSlowMotion) {
+    BeginRun();
+    PressKey(key::kEscape);
+    Run(0.5);
+    ASSERT_TRUE(SettingPanel::Find()->IsOpen());
+    LevelManager::Instance()->Defeat();
+    Run(0.5);
+    EXPECT_FALSE(SettingPanel::Find()->IsOpen());
+    EXPECT_LT(World().Clock().TimeScale(), 0.5f);
+}
+
+TEST_F(Settlement, TakesNoCoinForARerollBehindIt) {
+    BeginRun();
+    LevelManager::Instance()->Defeat();
+    WatchEntrance();
+    Click(*Panel().openButton);
+    Run(1);
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    ASSERT_GT(coins, 0);
+    Click(*ShopController::Instance()->RefreshBtn());
+    EXPECT_EQ(CoinManager::Instance()->Coin(), coins);
 }
 
 TEST_F(Settlement, ThoseThatFoughtStandOnThePodiumAndTheWayLeadsToTheCamp) {
