@@ -13,6 +13,7 @@
 #include "engine/registry/register.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "presentation/camera/camera_controller.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/difficulty_manager.h"
 #include "save/save_manager.h"
@@ -256,6 +257,8 @@ void InRunEventManager::StartPendingEvent() {
                                    .CurrentHp = definition->ObjectiveMaxHp,
                                    .Lifecycle = Stored(Active)};
     CancelPresentation();
+    // The view is still that of the opened tiles, but for a run that is continued from here.
+    if (CameraController* cameras = CameraController::TryGetExisting()) cameras->SwitchToOpenChunkCamera();
     activePresentationRoutine_ = StartRoutine(PlayAcceptedEventPresentation(definition));
 }
 

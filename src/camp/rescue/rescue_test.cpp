@@ -11,6 +11,7 @@
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "presentation/camera/camera_controller.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "save/save_manager.h"
@@ -158,6 +159,7 @@ TEST_F(Rescue, AContinuedRunReplaysTheArrivalAndLaterKeepsTheWounds) {
     const ActiveProtectionEventState planned = Events().RunState()->ActiveProtection;
     ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
     EXPECT_EQ(LevelManager::CurrentState(), LevelState::Event);
+    EXPECT_TRUE(Find<CameraController>().openChunkCamera->IsEnabled()) << "The whole board is to be seen.";
     const std::vector<Vector2Int> cells = CellsHeldBy(*WaitForArrival().GridUnit());
     ASSERT_EQ(cells.size(), 2u);
     EXPECT_EQ(cells[0], planned.BaseGridPosition);

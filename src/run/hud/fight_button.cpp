@@ -16,6 +16,8 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
 #include "run/loop/level_manager.h"
+#include "skills/loot/skill_selection_system.h"
+#include "skills/skill_ui_manager.h"
 #include "tutorials/first_run/tutorial_coordinator.h"
 
 namespace game {
@@ -140,7 +142,11 @@ bool FightButton::CanStartCombat() const {
 }
 
 void FightButton::TryStartCombat() {
-    if (CanStartCombat()) LevelManager::TryGetExisting()->SwitchState(LevelState::Combat);
+    if (!CanStartCombat()) return;
+    // A choice that its eye has hidden comes first: during it no chest would open.
+    if (SkillUIManager* choices = SkillUIManager::TryGetExisting(); choices && choices->IsChestOpening())
+        return choices->SkillSelectionSystem()->ShowHiddenCards();
+    LevelManager::TryGetExisting()->SwitchState(LevelState::Combat);
 }
 
 void FightButton::RefreshPresentation() {

@@ -329,6 +329,15 @@ TEST_F(Catalogue, TheWhetstonesGameIsPaidWhenItsThirdPressEndsIt) {
     Cast();
     Run(0.5);
     SavePicture("skills_whetstone");
+    // It lies over every window.
+    const auto& bar = *Find<WhetstoneQteView>().panel;
+    EXPECT_TRUE(bar.IsActive());
+    PressKey(key::kEscape);
+    Run(0.5);
+    EXPECT_FALSE(bar.IsActive());
+    PressKey(key::kEscape);
+    Run(0.5);
+    EXPECT_TRUE(bar.IsActive());
     Cast();
     Cast();
     EXPECT_EQ(whetstone.Cooldown(), 0);

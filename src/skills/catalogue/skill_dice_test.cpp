@@ -4,6 +4,7 @@
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
 #include "skills/loot/fate_choice_selection_panel.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
@@ -109,6 +110,12 @@ TEST_F(Dice, UnderTheBondOfFateThePlayerMayKeepTheRoll) {
     Run(1.5);
     SavePicture("skills_fate_choice");
     EXPECT_TRUE(GameplayInputGate::IsLocked());
+    // The question lies over every window, so none may open beneath it.
+    for (const std::int32_t key : {key::kEscape, key::kTab}) {
+        PressKey(key);
+        Run(0.5);
+        EXPECT_FALSE(TimeManager::Instance()->IsPaused());
+    }
     Click(*Find<FateChoiceSelectionPanel>().confirmButton);
     Run(1);
     EXPECT_FALSE(GameplayInputGate::IsLocked());

@@ -15,6 +15,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/hud/skill_inventory_system.h"
@@ -161,6 +162,11 @@ void DragonSkillRuntime::BeginDragonforgeTokenSelection() {
 
 Routine DragonSkillRuntime::ChooseTokenToGiveUp() {
     co_await NextFrame();
+    // What is being dragged would lie over the cards, and hang at the pointer after them.
+    co_await Until([] {
+        const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
+        return !hand || !hand->IsHoldingUnit();
+    });
     if (!dragonforgePending) co_return;
     SkillSelectionRequest request;
     request.options = OwnedTokens(*inventory_);

@@ -71,6 +71,34 @@ TEST_F(DragonSkills, TheForgeMeltsTheChosenTokenAndLetsTheRunGoOn) {
     EXPECT_EQ(button.Text(), "Take it");
 }
 
+TEST_F(DragonSkills, TheForgesHiddenChoiceComesBackBeforeAFight) {
+    StartWith("DS_Dragonforge");
+    GrantSkill(*this, "S_BloodToken");
+    Use();
+    Click(Find("HideButton/OpenEye"));
+    Run(1);
+    EXPECT_TRUE(OfferedCards(*this).empty());
+    Click(Find("FightSign/Fight"));
+    Run(1);
+    EXPECT_EQ(LevelManager::CurrentState(), LevelState::Shop);
+    ASSERT_FALSE(OfferedCards(*this).empty());
+    TakeCard(*this);
+    StartFight(*this);
+}
+
+TEST_F(DragonSkills, TheForgeWaitsUntilTheHandIsEmpty) {
+    StartWith("DS_Dragonforge");
+    GrantSkill(*this, "S_BloodToken");
+    PutTower(*this, kGun, {1, 1});
+    BeginDrag(AimAtCell({1, 1}));
+    Use();
+    EXPECT_TRUE(OfferedCards(*this).empty());
+    DragTo(AimAtCell({2, 1}));
+    Drop();
+    Run(1.5);
+    EXPECT_FALSE(OfferedCards(*this).empty());
+}
+
 TEST_F(DragonSkills, TheHandCopiesAnItemFromTheThirdRoundOn) {
     StartWith("DS_HandOfCreation");
     PutTower(*this, kGun, {1, 1});

@@ -9,6 +9,7 @@
 #include "engine/ui/text/label.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "presentation/effects/classified_safe_open_effect.h"
 #include "skills/catalogue/whetstone_qte_session.h"
 
@@ -98,6 +99,8 @@ void WhetstoneQteView::OnLateUpdate() {
     failureRemaining = std::max(0.0f, failureRemaining - Clock().Delta());
     if (closing) closingRemaining -= Clock().Delta();
     if (!player || session.expired() || (closing && closingRemaining <= 0)) return World().Destroy(Object());
+    // It lies over every window, and its game stands still there.
+    panel->SetActive(!GameplayInputGate::IsLocked());
     Refresh();
 }
 

@@ -31,6 +31,11 @@ bool FateChoiceSelectionPanel::ShowConfirmation(SkillDataSO* skillData, std::int
     return panel && panel->Show(*skillData, level, std::move(onAnswer));
 }
 
+bool FateChoiceSelectionPanel::IsAsking() {
+    const auto* panel = engine::World::Current().FindFirst<FateChoiceSelectionPanel>();
+    return panel && panel->resolvedCallback;
+}
+
 void FateChoiceSelectionPanel::CancelActiveConfirmation() {
     if (auto* panel = engine::World::Current().FindFirst<FateChoiceSelectionPanel>()) panel->Resolve(false);
 }

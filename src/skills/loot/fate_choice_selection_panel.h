@@ -29,6 +29,8 @@ public:
     // False when the question can't be shown or another is open; the handler is not called then.
     static bool ShowConfirmation(SkillDataSO* skillData, std::int32_t level,
                                  std::function<void(bool)> onAnswer);
+    // Nothing can be seen or clicked beneath the question: no window may open while it is up.
+    static bool IsAsking();
     // Answers an open question with no.
     static void CancelActiveConfirmation();
     static FateChoiceSelectionPanel* GetOrCreate();

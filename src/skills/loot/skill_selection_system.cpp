@@ -214,6 +214,10 @@ void SkillSelectionSystem::ShowNextPage() {
                                 [this] { uiAnimator->mainCanvasGroup->SetInteractable(true); });
 }
 
+void SkillSelectionSystem::ShowHiddenCards() {
+    for (HideToggleState* toggle : {&mainHideToggleState, &activeConfirmHideToggleState}) toggle->Show();
+}
+
 void SkillSelectionSystem::ShowTitle() {
     const bool hasToken = std::ranges::any_of(
         request_.options, [](const auto& data) { return SkillDataManager::IsToken(data.Get()); });

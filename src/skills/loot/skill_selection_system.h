@@ -92,6 +92,8 @@ public:
     // Pays a few coins in place of a skill.
     void SkipSkillSelection();
     void ShowNextPage();
+    // As a click on the closed eye does.
+    void ShowHiddenCards();
     void RerollCurrentSkillSelection();
     void RefreshRerollButton();
     void SetRerollButtonVisible(bool isVisible);

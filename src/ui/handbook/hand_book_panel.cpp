@@ -16,6 +16,7 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/setup/teleport_panel.h"
+#include "skills/loot/fate_choice_selection_panel.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/tooltips/tooltip_manager.h"
 
@@ -54,7 +55,7 @@ bool IsAWindowListening() {
     const auto* teleporter = world.FindFirst<TeleportPanel>();
     const auto* facility = world.FindFirst<CampNpcFunctionUnlockPanel>();
     return (teleporter && teleporter->IsOpen()) || (facility && facility->IsOpen()) ||
-           world.FindFirst<InRunEventPanel>();
+           world.FindFirst<InRunEventPanel>() || FateChoiceSelectionPanel::IsAsking();
 }
 
 }  // namespace

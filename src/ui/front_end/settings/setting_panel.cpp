@@ -7,7 +7,6 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/ui/canvas/canvas_group.h"
-#include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/widgets/dropdown.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_btn.h"
@@ -22,6 +21,7 @@
 #include "run/setup/camp_difficulty_selection_panel.h"
 #include "run/setup/teleport_panel.h"
 #include "save/save_manager.h"
+#include "skills/loot/fate_choice_selection_panel.h"
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 #include "ui/front_end/start/privacy_agreement_panel.h"
 #include "ui/handbook/hand_book_panel.h"
@@ -129,8 +129,6 @@ void SettingPanel::Close() {
 
 void SettingPanel::PlayOpen() {
     GameplayInputGate::LockAll(this);
-    // The button that was clicked last lies beneath now, and would still be pressed by Return.
-    World().Module<PointerEvents>().Select(nullptr);
     content->Transform().SetLocalScale({});
     SetShown(true);
     scaleTween_ = ScaleTo(content->Transform(), 1.0f, animationDuration).SetEase(openEase).SetUnscaled();
@@ -181,8 +179,8 @@ void SettingPanel::HandleEscape(bool closesHandbook) {
     for (Dropdown* list : Object().GetAllBelow<Dropdown>())
         if (list->IsExpanded()) return list->Hide();
     if (MainMenuNewGameConfirmPanel::TryHideActivePanel()) return;
-    // It lies over everything else.
-    if (InRunEventPanel::TryHideActivePanel()) return;
+    // These lie over everything else.
+    if (InRunEventPanel::TryHideActivePanel() || FateChoiceSelectionPanel::IsAsking()) return;
     if (closesHandbook) return CloseHandbook();
     if (IsEnsurePanelOpen()) return CloseEnsurePanel();
     if (auto* ranking = World().FindFirst<RankingPanel>(true); ranking && ranking->IsOpen())
