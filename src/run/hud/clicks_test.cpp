@@ -160,7 +160,7 @@ TEST_F(Clicks, OnAGunPickItUp) {
 TEST_F(Clicks, OnAnEnemyMakeThePrincessAimAtIt) {
     StartOnOpenBoard(*this);
     StartQuietFight(*this, "Gun");
-    // Too far away to hurt anybody.
+    // Out of her range: one of twenty shots kills.
     EnemyBase* enemies[] = {&PutDummy(*this, {5.5f, -1}), &PutDummy(*this, {5.5f, 3})};
     const auto aim = [&] {
         std::swap(enemies[0], enemies[1]);
