@@ -41,6 +41,7 @@
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_modules.h"
 #include "tutorials/steps/tutorial_runner.h"
+#include "ui/recipe_help/hover_combine_recipe_panel.h"
 #include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/tooltips/tooltip_trigger.h"
@@ -150,6 +151,7 @@ protected:
             EXPECT_FALSE(box.Overlaps(ScreenRect(*tip->UIPanel)));
 
         ExpectTheSignsForTheEnemiesAreWhole();
+        ExpectWhole(TryFind("SkipTutorial"));
         ExpectRoomForTheTipOfEachSkill();
 
         const auto* arrow = Current()->FindModule<ArrowModule>();
@@ -442,6 +444,23 @@ TEST_F(FirstRun, ThePopupMakesWayForTheTooltipOfEveryOffer) {
         ASSERT_TRUE(TooltipManager::Instance()->CurrentTooltipDisplayer());
         JudgeTheScreen();
         if (slot == &ShopSlotAt(1)) SavePicture("tutorial_tooltip");
+    }
+}
+
+TEST_F(FirstRun, ThePopupMakesWayForTheRecipesOfAnItem) {
+    Begin();
+    FollowTo("规划防线");
+    const auto& recipes = Find<HoverCombineRecipePanel>();
+    for (const TowerBase* gun : World().FindAll<TowerBase>()) {
+        if (gun->IsBasement()) continue;
+        MoveTo(*gun);
+        Run(0.6);
+        HoldKey(key::kLeftAlt);
+        Run(0.8);
+        ASSERT_TRUE(recipes.IsShowing());
+        ExpectWhole(recipes.panelVisualRoot.Get());
+        SavePicture("tutorial_recipes");
+        ReleaseKey(key::kLeftAlt);
     }
 }
 

@@ -15,6 +15,7 @@
 #include "run/hud/enemy_spawn_point_tips.h"
 #include "run/loop/level_manager.h"
 #include "skills/hud/skill_item_ui.h"
+#include "ui/recipe_help/hover_combine_recipe_panel.h"
 #include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/tooltips/tooltip_manager.h"
 
@@ -71,6 +72,9 @@ std::vector<Rect> ThingsToRead(engine::World& world, const RectTransform& canvas
             add(part);
     for (const QuickCombinePreviewPanel* preview : world.FindAll<QuickCombinePreviewPanel>())
         if (preview->IsShowing()) add(preview->panelRect.Get());
+    for (const HoverCombineRecipePanel* recipes : world.FindAll<HoverCombineRecipePanel>())
+        if (recipes->IsShowing()) add(recipes->panelVisualRoot.Get());
+    add(canvas.Owner().Object().FindChild("SkipTutorial"));
     for (const EnemySpawnPointTipUI* sign : world.FindAll<EnemySpawnPointTipUI>())
         for (const SceneObject* part :
              {&sign->body->Object(), sign->arrowAnchor->FindChild("Picture"), sign->tipLabel.Get()})

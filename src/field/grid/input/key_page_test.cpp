@@ -1,5 +1,6 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
+#include "engine/window/key_layout.h"
 #include "field/grid/input/binding_tip.h"
 #include "field/grid/input/key_board_btn.h"
 #include "field/grid/input/key_board_manager.h"
@@ -82,6 +83,23 @@ TEST_F(KeyPage, ShowsEveryActionAndEveryBoundKeyAtOnceByAReadableName) {
         }
     }
     EXPECT_EQ(std::ssize(actions), kKeyBoardTypeCount);
+}
+
+TEST_F(KeyPage, ShowsWhatTheKeyboardPrintsAlsoWhenItsLayoutChanges) {
+    EXPECT_EQ(Shown("Up/Primary"), "<b>W</b>");
+    KeyLayout::Shared().Set({{'w', 'z'}, {'z', 'w'}, {'a', 'q'}, {'q', 'a'}});
+    EXPECT_EQ(Shown("Up/Primary"), "<b>Z</b>");
+    EXPECT_EQ(Shown("Left/Primary"), "<b>Q</b>");
+    EXPECT_EQ(Shown("DragonSkill/Primary"), "<b>A</b>");
+    Listen("Sell/Primary");
+    PressKey('z');
+    Run(0.4);
+    EXPECT_EQ(Shown("Sell/Primary"), "<b>W</b>");
+    SavePicture("key_page_french");
+}
+
+TEST_F(KeyPage, DraggingTakesNoKeyThatWouldDoNothing) {
+    EXPECT_FALSE(Find("Pages/Keys/Drag").FindChild("Secondary")->IsActive());
 }
 
 TEST_F(KeyPage, AClickOrClosingThePageKeepsTheKey) {
