@@ -8,6 +8,7 @@
 #include "economy/storage_box_item.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/widgets/button.h"
+#include "engine/ui/widgets/toggle.h"
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
@@ -15,6 +16,7 @@
 #include "testing/play_shop.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "ui/handbook/hand_book_panel.h"
+#include "ui/settlement/ranking_panel.h"
 
 #include <set>
 
@@ -66,6 +68,7 @@ Aim GuideFollower::Target() const {
     if (step == "开始战斗") return game_.Find("FightSign/Fight");
     if (step == "打开图鉴") return game_.Find("HandbookButton");
     if (step == "点击排行榜") return game_.Find("RankingButton");
+    if (step == "查看伤害数字") return *game_.Find<RankingPanel>().RoundDamageToggle;
     if (step == "锁定商店物品") return FirstLockable().GetTutorialCostTagTransform()->Object();
     return game_.Find("Tray");
 }
@@ -73,7 +76,8 @@ Aim GuideFollower::Target() const {
 void GuideFollower::Obey(const std::string& step) {
     if (step == "物品放置指引" || step == "放置道具") return BuyTheCheapest();
     if (step == "旋转物品指引") return TurnWhatWasBought();
-    if (step == "开始战斗" || step == "打开图鉴" || step == "点击排行榜" || step == "锁定商店物品")
+    if (step == "开始战斗" || step == "打开图鉴" || step == "点击排行榜" || step == "查看伤害数字" ||
+        step == "锁定商店物品")
         return game_.Click(Target());
     if (step == "关闭图鉴") return game_.Click(*game_.Find<HandBookPanel>().closeButton);
     if (step == "关闭排行榜") return game_.PressKey(key::kEscape);

@@ -41,6 +41,7 @@
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_modules.h"
 #include "tutorials/steps/tutorial_runner.h"
+#include "ui/hud/item_status_bar_damage_display_settings.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
 #include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/tooltips/tooltip_manager.h"
@@ -353,6 +354,16 @@ TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     Click(Find("Content/Confirm"));
     Run(0.5);
     EXPECT_EQ(CurrentStep(), "");
+}
+
+TEST_F(FirstRun, WhoeverWasGuidedSeesWhatEachGunDoes) {
+    Begin();
+    FollowTo("查看伤害数字");
+    Run(0.5);
+    SavePicture("tutorial_ranking");
+    EXPECT_FALSE(ItemStatusBarDamageDisplaySettings::ShowRoundDamage());
+    FollowTo("关闭排行榜");
+    EXPECT_TRUE(ItemStatusBarDamageDisplaySettings::ShowRoundDamage());
 }
 
 TEST_F(FirstRun, TheSecondShopsGuideCanBeSkipped) {

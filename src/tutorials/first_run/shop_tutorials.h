@@ -77,6 +77,7 @@ private:
     }
     void WaitForHandbook(bool toOpen);
     void PointAtRanking(TutorialStep& step);
+    void WaitForRoundDamage();
     void StopWhenRankingCloses();
 };
 
