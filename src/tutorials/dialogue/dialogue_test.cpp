@@ -172,6 +172,16 @@ TEST_F(Dialogue, ABadlyHurtUnitCallsForAidOnceAndOnlyWhenThereIsAny) {
     EXPECT_FALSE(Hears("FirstAid", 4));
 }
 
+TEST_F(Dialogue, NobodyChatsOnOverTheFallenDragon) {
+    StartEmptyFight(*this);
+    Say(Mode::Simultaneous, "I still have a trick up my sleeve.", "Mine!");
+    Run(1.5);
+    ASSERT_EQ(Bubbles().size(), 2u);
+    DragonUnit().Get<TowerBase>().Dead();
+    Step();
+    EXPECT_THAT(Bubbles(), IsEmpty());
+}
+
 TEST_F(Dialogue, TheDevelopersKeypadMakesBothSpeak) {
     World().Create("Keypad").AddComponent(*TypeInfo::TryFind("DialogueTest")->Component());
     PressKey(key::kKeypad0 + 3);

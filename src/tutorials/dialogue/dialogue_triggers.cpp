@@ -135,6 +135,12 @@ class CrisisDialogueTrigger : public RunDialogueTrigger {
 class StateDialogueTrigger : public RunDialogueTrigger {
     static constexpr float WEAPON_DIALOGUE_CHANCE = 0.3f;
 
+    // Nobody chats on over the fallen dragon.
+    void Listen() override {
+        Hear<EventType::T1_OnTowerDead>([this](TowerBase* tower) {
+            if (tower && IsBase(*tower) && Manager()) Manager()->CancelAll();
+        });
+    }
     static bool IsNight() {
         const LevelManager* level = LevelManager::TryGetExisting();
         EndlessLevelManager* rounds = EndlessLevelManager::TryGetExisting();
