@@ -8,6 +8,7 @@
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/layout/line_layout.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "skills/hud/skill_item_ui.h"
 
@@ -18,6 +19,7 @@ REGISTER_TYPE(PassiveSkillPager)
     .Field("pagesRoot", &PassiveSkillPager::pagesRoot)
     .Field("itemStagingRoot", &PassiveSkillPager::itemStagingRoot)
     .Field("nextPageButton", &PassiveSkillPager::nextPageButton)
+    .Field("pageText", &PassiveSkillPager::pageText)
     .Field("backdrop", &PassiveSkillPager::backdrop)
     .Field("fallbackItemHeight", &PassiveSkillPager::fallbackItemHeight)
     .Field("slideDuration", &PassiveSkillPager::slideDuration)
@@ -127,6 +129,7 @@ void PassiveSkillPager::PositionPages() {
 }
 
 void PassiveSkillPager::UpdateButtonState(std::int32_t pageCount) {
+    if (pageText) pageText->SetText(Format("{0}/{1}", _currentPageIndex + 1, pageCount));
     if (!nextPageButton) return;
     nextPageButton->Object().SetActive(pageCount > 1);
     nextPageButton->SetInteractable(pageCount > 1);

@@ -8,7 +8,8 @@
 
 namespace engine {
 class Button;
-}
+class Label;
+}  // namespace engine
 
 namespace game {
 
@@ -23,6 +24,8 @@ public:
     // Where new slots are made and wait for their page.
     Ref<SceneObject> itemStagingRoot;
     Ref<Button> nextPageButton;
+    // "2/5": how many pages there are, and which of them is seen.
+    Ref<Label> pageText;
     // The plate behind the column; it is as long as the first page.
     Ref<SceneObject> backdrop;
     float fallbackItemHeight = 76;

@@ -123,8 +123,10 @@ std::pair<TextArguments, TextArguments> SplitParamsForDescriptions(const TowerTo
 
 }  // namespace
 
-bool ItemTooltipDisplayer::Stat::Change(float value, float fill) {
-    if (!text || (shown && (*shown == value || (std::isnan(*shown) && std::isnan(value))))) return false;
+bool ItemTooltipDisplayer::Stat::Change(float value, float fill, std::int64_t most) {
+    const bool isMostKnown = std::exchange(shownMost, most) == most;
+    if (!text || (isMostKnown && shown && (*shown == value || (std::isnan(*shown) && std::isnan(value)))))
+        return false;
     shown = value;
     if (auto* bar = text->Object().Parent()->TryGetBelow<ProgressBar>(true)) bar->SetFill(fill);
     return true;
@@ -290,7 +292,7 @@ std::string TowerTooltipDisplayer::FigureText(const TowerTooltipData& tower, Row
         case kDps: return Format("{0:F1}", tower.AttackDPS);
         case kSpeed: return Format("{0:F1}", tower.AttackSpeed);
         case kRange: return Format("{0:F1}", tower.AttackRange);
-        case kHp: return Format("{0:F0}", tower.Hp);
+        case kHp: return tower.HealthText();
         case kCritic: return Format("{0:F0}%", tower.AttackCritic);
         case kRowCount: break;
     }
@@ -298,8 +300,8 @@ std::string TowerTooltipDisplayer::FigureText(const TowerTooltipData& tower, Row
 }
 
 void TowerTooltipDisplayer::WriteStats(const TowerTooltipData& tower) {
-    const auto write = [&](Row row, float value, float fill) {
-        if (stats_[row].Change(value, fill)) stats_[row].text->SetText(FigureText(tower, row));
+    const auto write = [&](Row row, float value, float fill, std::int64_t most = 0) {
+        if (stats_[row].Change(value, fill, most)) stats_[row].text->SetText(FigureText(tower, row));
     };
     write(kAttack, tower.Attack, tower.Attack / kFullAttack);
     write(kDps, tower.AttackDPS, tower.AttackDPS / kFullDps);
@@ -309,7 +311,7 @@ void TowerTooltipDisplayer::WriteStats(const TowerTooltipData& tower) {
               : CalculateBarValueInRange(tower.AttackSpeed, MinAttackSpeedBarValue, MaxAttackSpeedBarValue));
     write(kRange, tower.AttackRange,
           CalculateBarValueInRange(tower.AttackRange, MinAttackRangeBarValue, MaxAttackRangeBarValue));
-    write(kHp, tower.Hp, tower.Hp / kFullHp);
+    write(kHp, tower.Hp, tower.Hp / kFullHp, tower.Attributes ? tower.Attributes->maximumHealth : 0);
     write(kCritic, tower.AttackCritic, tower.AttackCritic / kFullCritic);
 }
 
@@ -407,7 +409,8 @@ void GeneTooltipDisplayer::SetSpecificData(const ITooltipData& record) {
         SetMechGroups2("");
         SetMEGroups(gene->MechanismExplanationTypes);
     }
-    if (hp_.Change(gene->Hp, gene->Hp / kFullHp)) hpText->SetText(ToText(gene->Hp));
+    if (hp_.Change(gene->Hp, gene->Hp / kFullHp, gene->Attributes ? gene->Attributes->maximumHealth : 0))
+        hpText->SetText(gene->HealthText());
 }
 
 void GeneTooltipDisplayer::SetCategoryLayout(bool isObstacle) {

@@ -40,9 +40,11 @@ protected:
     struct Stat {
         Ref<Label> text;
         std::optional<float> shown;
+        std::int64_t shownMost = 0;
 
-        // False when it shows this already; else it now has the bar's fill, and the caller writes the text.
-        bool Change(float value, float fill);
+        // False when it shows this already; else it now has the bar's fill, and the caller writes the text. A
+        // figure that can be hurt tells how much it is when it is whole.
+        bool Change(float value, float fill, std::int64_t most = 0);
     };
 
     virtual void SetCommonData(const ITooltipData& record);

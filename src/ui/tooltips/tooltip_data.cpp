@@ -100,6 +100,11 @@ void TerrainTooltipData::RefreshDesertMirage() {
             "道具和连接器不生效；未开启或被占用的地块不生成幻影。");
 }
 
+std::string IUnitTooltipData::HealthText() const {
+    const bool isHurt = Attributes && Attributes->health < Attributes->maximumHealth;
+    return isHurt ? Format("{0:F0}/{1}", Hp, Attributes->maximumHealth) : Format("{0:F0}", Hp);
+}
+
 void TerrainTooltipData::RefreshSnowAmplifier() {
     Refresh("Grid_SnowAmplifier", "冰符", "放置于该地块的道具效果将翻倍。");
 }

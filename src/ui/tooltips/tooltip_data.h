@@ -56,6 +56,9 @@ using TooltipDataPtr = std::shared_ptr<const ITooltipData>;
 struct IUnitTooltipData : ITooltipData {
     UnitReadViewPtr Attributes;  // Null when the figures are those of the content.
     float Hp = 0;
+
+    // Of a hurt unit, also how much it has when it is whole: "42/120".
+    std::string HealthText() const;
 };
 
 struct TowerTooltipData : IUnitTooltipData {

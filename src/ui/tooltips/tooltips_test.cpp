@@ -247,7 +247,7 @@ TEST_F(Tooltips, InAFightItStandsInTheCornerAndFollowsTheUnitsHealth) {
     SavePicture("tooltip-fight");
     ExpectWholeAndOnScreen(TowerPanel());
     EXPECT_LT(wall.Hp(), wall.MaxHp());
-    EXPECT_EQ(TowerPanel().HpText->Text(), ToText(wall.Hp()));
+    EXPECT_EQ(TowerPanel().HpText->Text(), Format("{0}/{1}", wall.Hp(), wall.MaxHp()));
     EXPECT_GT(ScreenBounds(TowerPanel()).x, 900);
     EXPECT_NE(TextOf(TowerPanel()).find("Ignores hits: 20%"), std::string::npos);
 }
