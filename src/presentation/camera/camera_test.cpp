@@ -1,13 +1,17 @@
 #include "engine/storage/preferences.h"
 #include "engine/window/screen.h"
 #include "engine/window/window.h"
+#include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "presentation/camera/camera_controller.h"
 #include "presentation/camera/screen_aspect_adapter.h"
 #include "presentation/effects/feedback_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -67,6 +71,42 @@ TEST_F(CameraRig, AFightBlendsToThePrincessOrStaysOnTheDragon) {
     PressKey(key::kEscape);
     Run(3);
     EXPECT_NEAR(Eye().x, 0, 0.05f);
+}
+
+// Whoever leaves the princess beside the dragon sees whom his guns fight, and she walks as freely as ever.
+TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
+    StartOnOpenBoard(*this);
+    const TowerBase& wall = PutTower(*this, "T_SapphireWall", {6, 7});
+    StartQuietFight(*this);
+    Run(2);
+    const PlayerController& princess = *PlayerController::MainPlayer();
+    const Vector2 rest = Eye(), home = princess.BodyPosition();
+    const auto isShown = [&](Vector2 place) {
+        return std::abs(place.y - Eye().y) < Rig().MainCamera->halfHeight - 1;
+    };
+    const auto walkDown = [&] {
+        Find<PlayerController>().TeleportTo(home + Vector2{2, 0});
+        Run(2);
+        HoldKey('s');
+        Run(1);
+        ReleaseKey('s');
+        const float way = home.y - princess.BodyPosition().y;
+        Find<PlayerController>().TeleportTo(home);
+        Run(3);
+        return way;
+    };
+    const float usualWay = walkDown();
+
+    EnemyBase& archer = PutDummy(*this, wall.Transform().Position().XY() + Vector2{0, 3.5f});
+    const Vector2 place = archer.Transform().Position().XY();
+    EXPECT_FALSE(isShown(place));
+    Run(2.5);
+    SavePicture("camera_fight_above");
+    EXPECT_TRUE(isShown(place) && isShown(home) && isShown(DragonUnit().GetPosition()));
+    EXPECT_NEAR(walkDown(), usualWay, 0.3f);
+    archer.Recycle();
+    Run(5);
+    EXPECT_NEAR(Distance(Eye(), rest), 0, 0.05f);
 }
 
 TEST_F(CameraRig, AnotherShotCancelsTheEndOfTheLootShot) {
