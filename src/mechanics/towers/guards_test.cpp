@@ -263,7 +263,7 @@ TEST_F(Guards, BulletsSplitAtThePrismAndGainFromAGlassShadow) {
         EXPECT_TRUE(RunUntil([&] { return flying.empty(); }));
         return damages;
     };
-    EXPECT_EQ(shootThrough(BodyOf(prism)).size(), 2u);
+    EXPECT_EQ(shootThrough(BodyOf(prism)).size(), 3u);
     prism.Dead();
     std::vector<GuardShadowPhantomSnapshot> phantoms;
     ASSERT_TRUE(RunUntil([] { return Phantoms() == 1; }));
