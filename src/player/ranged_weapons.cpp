@@ -14,6 +14,7 @@
 #include "field/entities/player_controller.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/muzzle_flashes.h"
+#include "skills/new_meta_skill_runtime.h"
 
 namespace game {
 
@@ -231,13 +232,10 @@ float LaserWeapon::ResolveLaserLifeSpan() const {
 
 bool LaserWeapon::Fire(BulletRuntimeSpawnOptions& shot) {
     const ScratchList<BulletEffectPtr> effects;
-    if (screenEdgeBounceCount > 0) {
-        const float distance =
-            currentTarget_ ? Distance(currentTarget_->Transform().Position().XY(), firePoint->Position().XY())
-                           : 0;
-        effects->push_back(
-            std::make_shared<BulletScreenEdgeBounceRuntimeEffect>(screenEdgeBounceCount, distance));
-    }
+    if (const std::int32_t bounces =
+            AddSaturating(screenEdgeBounceCount, NewMetaSkillRuntime::SkilletBonusBounceCount());
+        bounces > 0)
+        effects->push_back(std::make_shared<BulletScreenEdgeBounceRuntimeEffect>(bounces));
     if (attachTrailVisual) {
         effects->push_back(LaserProjectileBodyHiddenRuntimeEffect::Instance());
         effects->push_back(std::make_shared<BulletTrailVisualRuntimeEffect>(bulletPrefab.Get(), true,

@@ -271,6 +271,7 @@ BulletRuntimeSpawnOptions WeaponBase::MakeShot(BulletInfo& info, Vector2 directi
             Distance(target, ResolveStableAimOrigin().XY()) <
                 Distance(shot.SpawnPosition.XY(), ResolveStableAimOrigin().XY()) + kPointBlank)
             shot.SpawnPosition = Vector3(target - direction * kPointBlank, shot.SpawnPosition.z);
+        shot.DistanceToTarget = Distance(target, shot.SpawnPosition.XY());
     }
     shot.Direction = direction;
     const auto rule = TryBuildAttackHitRule();

@@ -66,7 +66,9 @@ private:
                                                                                                   : nullptr;
     }
 
+    // Whoever it was aimed at may stand beyond the edge.
     static bool IsLeavingView(const BulletMotion& motion, const Camera& camera) {
+        if (motion.TraveledDistance < motion.DistanceToTarget) return false;
         constexpr float kMargin = 0.05f;
         const Vector2 offset = motion.Position - camera.Transform().Position().XY();
         const auto leaves = [](float at, float heading, float reach) {

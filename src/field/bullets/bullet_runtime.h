@@ -69,6 +69,8 @@ struct BulletMotion {
     float Age = 0;
     float LifeSpan = 0;
     float TraveledDistance = 0;
+    // How far away whom it was aimed at stood: it doesn't turn at the view's edge before it has come so far.
+    float DistanceToTarget = 0;
     float SearchRadius = 0;
     float ChaseTurnRate = 0;
     float ChaseAngularVelocity = 0;  // Degrees a second.

@@ -13,6 +13,7 @@
 #include "field/physics2d/light_body.h"
 #include "mechanics/weight/weight_manager.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
+#include "skills/skill_utils.h"
 
 namespace game {
 namespace {
@@ -60,7 +61,8 @@ bool ProjectileBoundaryBounceRuntimeEffect::TryHandleBoundaryBounce(BulletRuntim
     const auto course =
         remainingBounces_ > 0 ? bounce::TryReflectAtViewEdge(bullet, boundsCache_.get()) : std::nullopt;
     if (!course) return false;
-    --remainingBounces_;
+    if (!SkillUtils::HasItemTag(bullet.Refs.SourceTower.Get(), EItemTag::Laser) || !bounce::IsFreeForLasers())
+        --remainingBounces_;
     ApplyBounceDamage(bullet);
     bounce::Place(bullet, *course);
     ProjectileBounceRuntimeUtility::ApplyRuntimeBounceEffects(bullet);
@@ -97,14 +99,8 @@ void ProjectileBoundaryBounceRuntimeEffect::AddBounceBudget(std::int32_t count) 
 void BulletScreenEdgeBounceRuntimeEffect::OnTick(BulletRuntime& bullet, float, BulletWorld&) {
     const auto course = remainingBounces_ > 0 ? bounce::TryReflectAtViewEdge(bullet, nullptr) : std::nullopt;
     if (!course) return;
-    if (bullet.Motion.TraveledDistance < distanceToTarget_) {
-        isBeyondEdge_ = true;
-        return;
-    }
-    --remainingBounces_;
-    // Mirrored at an edge that lies well behind it, it would jump over all that is in between.
-    const bool turnsOnTheSpot = std::exchange(isBeyondEdge_, false);
-    bounce::Place(bullet, {turnsOnTheSpot ? bullet.Motion.Position : course->position, course->direction});
+    if (!bounce::IsFreeForLasers()) --remainingBounces_;
+    bounce::Place(bullet, *course);
     SkillBondCombatEffects::ApplyEndlessRefractionDamage(bullet);
 }
 

@@ -39,15 +39,14 @@ private:
     std::int32_t remainingBounces_ = 0;
 };
 
-// The bounces of the princess's laser: they neither lengthen its life nor wake genes. Whom the shot is aimed
-// at may stand outside the view, so it doesn't turn back before it has come as far as that.
+// The bounces of the princess's laser: they neither lengthen its life nor wake genes.
 class BulletScreenEdgeBounceRuntimeEffect final : public IBulletRuntimeEffect,
                                                   public IBulletRuntimeTickEffect,
                                                   public IBulletRuntimeExternalBounceHandler,
                                                   public IBulletBounceBudget {
 public:
-    explicit BulletScreenEdgeBounceRuntimeEffect(std::int32_t bounceCount, float distanceToTarget = 0)
-        : remainingBounces_(std::max(0, bounceCount)), distanceToTarget_(distanceToTarget) {}
+    explicit BulletScreenEdgeBounceRuntimeEffect(std::int32_t bounceCount)
+        : remainingBounces_(std::max(0, bounceCount)) {}
 
     void OnTick(BulletRuntime& bullet, float deltaTime, BulletWorld& world) override;
     bool TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition,
@@ -56,8 +55,6 @@ public:
 
 private:
     std::int32_t remainingBounces_;
-    float distanceToTarget_;
-    bool isBeyondEdge_ = false;
 };
 
 // Makes an area drift and pull the enemies around it. It may execute all of them as it opens; those who can't

@@ -59,6 +59,10 @@ BulletMotion MotionOf(const BulletSpawnRequest& request, const BulletInfo& info,
             .Acceleration = kind.acceleration,
             .RotateSpeed = kind.rotateSpeed,
             .LifeSpan = request.OverrideLifeSpan ? request.LifeSpan : kind.defaultLifeSpan,
+            .DistanceToTarget =
+                request.TargetObject
+                    ? Distance(request.TargetObject->Transform().Position().XY(), request.SpawnPosition)
+                    : request.DistanceToTarget,
             .SearchRadius = kind.searchRadius,
             .ChaseTurnRate = kind.chaseTurnRate,
             .DelayBeforeRetarget = kind.delayBeforeRetarget};

@@ -26,6 +26,7 @@ void AppendExtraRuntimeEffects(std::vector<BulletEffectPtr>& effects,
 void ApplyOptions(const BulletRuntimeSpawnOptions& options, BulletSpawnRequest& request) {
     request.SourceTower = options.SourceTower;
     request.TargetObject = options.TargetObject;
+    request.DistanceToTarget = options.DistanceToTarget;
     request.IgnoreTargetObject = options.IgnoreTargetObject;
     request.IgnoreTargetObjects = options.IgnoreTargetObjects;
     request.SpawnPosition = options.SpawnPosition.XY();

@@ -11,6 +11,7 @@ struct BulletRuntimeSpawnOptions {
     SceneObject* SourceObject = nullptr;
     TowerBase* SourceTower = nullptr;
     SceneObject* TargetObject = nullptr;
+    float DistanceToTarget = 0;
     SceneObject* IgnoreTargetObject = nullptr;
     Vector3 SpawnPosition;
     Vector2 Direction;

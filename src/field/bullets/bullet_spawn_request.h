@@ -19,6 +19,7 @@ struct BulletSpawnRequest {
     TowerBase* SourceTower = nullptr;
     SceneObject* SourceObject = nullptr;
     SceneObject* TargetObject = nullptr;  // Chased, and aimed at when there is no direction.
+    float DistanceToTarget = 0;           // For a shot that is aimed at somebody but not given a target.
     SceneObject* IgnoreTargetObject = nullptr;
     std::span<SceneObject* const> IgnoreTargetObjects;
     Vector2 SpawnPosition;

@@ -84,9 +84,7 @@ bool BeamProjectileEffect::TryHandleBoundaryBounce(BulletRuntime& bullet) {
                             ? bounce::TryReflectAtViewEdge(bullet, beam_.boundsCache.get())
                             : std::nullopt;
     if (!course) return false;
-    if (!NewMetaSkillRuntime::InfinityMirrorBouncePreserveActive() &&
-        !RollPercent(beam_.preserveBounceChancePercent))
-        --beam_.remainingBounces;
+    if (!bounce::IsFreeForLasers(beam_.preserveBounceChancePercent)) --beam_.remainingBounces;
     ApplyBounce(bullet, course->position, course->direction);
     return true;
 }
@@ -133,10 +131,12 @@ BulletEffectPtr LaserProjectileEffect::CreateDerivedEffect(BulletRuntime&, Vecto
 
 std::optional<float> LaserProjectileEffect::TryResolveScreenPathLength(SessionScreenBoundsCache& cache,
                                                                        Vector2 origin, Vector2 direction,
-                                                                       std::int32_t bounceCount) {
+                                                                       std::int32_t bounceCount,
+                                                                       float distanceToTarget) {
     float toEdge = 0;
     if (!TryResolveDistanceToScreenEdge(cache, origin, direction, toEdge)) return std::nullopt;
-    return toEdge + static_cast<float>(std::max(0, bounceCount)) * (cache.Max - cache.Min).Length();
+    return std::max(toEdge, distanceToTarget) +
+           static_cast<float>(std::max(0, bounceCount)) * (cache.Max - cache.Min).Length();
 }
 
 BulletTrailLook LaserProjectileEffect::Look() const {

@@ -81,9 +81,10 @@ public:
     };
 
     static std::shared_ptr<LaserProjectileEffect> Rent(Pool& pool, Beam beam, Extras extras);
-    // To the view's edge, and one diagonal more for each bounce.
+    // To the view's edge, or beyond it to whom the beam is aimed at, and one diagonal more for each bounce.
     static std::optional<float> TryResolveScreenPathLength(SessionScreenBoundsCache& cache, Vector2 origin,
-                                                           Vector2 direction, std::int32_t bounceCount);
+                                                           Vector2 direction, std::int32_t bounceCount,
+                                                           float distanceToTarget = 0);
 
     void OnSpawn(BulletRuntime& bullet, BulletWorld& world) override;
     void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) override;

@@ -299,9 +299,11 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
     Profiler::RecordLaserTotalLengthResolve();
     float length = std::max(kNearlyZero, tower.ReadPropertyValue(EUnitProperty::AttackRange));
     if (info.speed <= kNearlyZero) info.speed = std::max(kSlowestSpeed, length * kSpeedPerRange);
-    if (config_.useScreenEdgeLength)
-        length = LaserProjectileEffect::TryResolveScreenPathLength(*service_.laserBoundsCache_, origin.XY(),
-                                                                   direction, bounces)
+    // A beam that ends with the gun's range would hardly ever come to an edge to bounce off.
+    if (config_.useScreenEdgeLength || bounces > 0)
+        length = LaserProjectileEffect::TryResolveScreenPathLength(
+                     *service_.laserBoundsCache_, origin.XY(), direction, bounces,
+                     target ? Distance(target->Transform().Position().XY(), origin.XY()) : 0)
                      .value_or(length);
     const float lifeSpan =
         std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);

@@ -4,10 +4,12 @@
 #include "catalog/damage/damage_int_math.h"
 #include "combat/session/session_screen_bounds_cache.h"
 #include "engine/base/numbers.h"
+#include "engine/base/random.h"
 #include "field/bullets/bullet_runtime_effects.h"
 #include "field/bullets/bullet_world_systems.h"
 #include "field/bullets/enemy_projectile_bounce_rules.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
+#include "skills/new_meta_skill_runtime.h"
 
 namespace game {
 
@@ -78,11 +80,24 @@ std::optional<Course> TryReflectAtViewEdge(const BulletRuntime& bullet,
                                            SessionScreenBoundsCache* boundsCache) {
     SessionScreenBoundsCache forThisCall;
     Vector2 min, max;
-    if (bullet.Identity.Kind != BulletKind::Projectile ||
+    const BulletMotion& motion = bullet.Motion;
+    if (bullet.Identity.Kind != BulletKind::Projectile || motion.TraveledDistance < motion.DistanceToTarget ||
         !(boundsCache ? *boundsCache : forThisCall).TryGet(min, max))
         return std::nullopt;
-    return TryReflectInsideBounds({bullet.Motion.Position, bullet.Motion.Direction}, min, max,
-                                  EstimatePadding(bullet));
+    const float padding = EstimatePadding(bullet);
+    std::optional<Course> course =
+        TryReflectInsideBounds({motion.Position, motion.Direction}, min, max, padding);
+    // Mirrored at an edge that lies well behind it, it would jump over all that is in between.
+    if (course && TryReflectInsideBounds({motion.PrevPosition, motion.Direction}, min, max, padding))
+        course->position = motion.Position;
+    return course;
+}
+
+bool IsFreeForLasers(float ownChancePercent) {
+    const float percent =
+        std::max(ownChancePercent, NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent());
+    return NewMetaSkillRuntime::InfinityMirrorBouncePreserveActive() ||
+           (percent > 0 && Random::Shared().Unit() * 100 < percent);
 }
 
 void Place(BulletRuntime& bullet, Course course) {

@@ -43,9 +43,13 @@ float EstimatePadding(const BulletRuntime& bullet);
 
 // Nothing while the course doesn't lead out of the rectangle, shrunk by the padding.
 std::optional<Course> TryReflectInsideBounds(Course course, Vector2 min, Vector2 max, float padding);
-// The same for a projectile and what the camera shows.
+// The same for a projectile and what the camera shows, but not on its way to whom it was aimed at: who
+// shoots from beyond the edge must not be out of reach.
 std::optional<Course> TryReflectAtViewEdge(const BulletRuntime& bullet,
                                            SessionScreenBoundsCache* boundsCache);
+// Whether a bounce at the view's edge costs a laser nothing: by the skills for lasers, or by a chance of its
+// own.
+bool IsFreeForLasers(float ownChancePercent = 0);
 // Its next sweep starts there, and its picture turns if it follows its velocity.
 void Place(BulletRuntime& bullet, Course course);
 // Clear of the surface that it has hit, and deaf to its other contacts of this frame.

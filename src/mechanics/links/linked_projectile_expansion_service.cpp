@@ -25,6 +25,7 @@
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "seeds/seed_manager.h"
+#include "skills/new_meta_skill_runtime.h"
 
 namespace game {
 
@@ -490,11 +491,13 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
         case Kind::FieldSeedFruitDamageOnHit:
             return Add({.Type = Hit::FieldSeedFruitDamageOnHit, .Percent = tag, .Factor = magnitude});
         case Kind::PlaceSeedsByTravelDistance: return AddTravelSeeds(c, tag);
+        // The one laser that doesn't fly as a beam.
         case Kind::CoinRicochetBounce:
             return AddBounces(
                 magnitude + tag,
                 Saturated(std::int64_t{std::max(0, VirtualCoinManager::EffectiveCoin()) / perStep} *
-                          std::max(0, c.Value)));
+                              std::max(0, c.Value) +
+                          NewMetaSkillRuntime::SkilletBonusBounceCount()));
         default: return;
     }
 }

@@ -303,7 +303,8 @@ void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObjec
     float length = range, toEdge = 0;
     if (BloodLaserProjectileEffect::TryResolveDistanceToScreenEdge(*service_.bloodLaserBoundsCache_,
                                                                    {origin.x, origin.y}, direction, toEdge))
-        length = (static_cast<float>(lifeSpanBounceCount) + 1) * toEdge;
+        length = (static_cast<float>(lifeSpanBounceCount) + 1) *
+                 std::max(toEdge, Distance(target->Transform().Position().XY(), {origin.x, origin.y}));
     const auto effect = BloodLaserProjectileEffect::Rent(
         service_.bloodLaserEffectPool_, service_.bloodLaserBoundsCache_, BulletTemplate(), bounceCount,
         std::clamp(NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent(), 0.f, 100.f));
