@@ -6,8 +6,10 @@
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/layout/layout_element.h"
+#include "engine/ui/layout/layouts.h"
 #include "engine/ui/layout/line_layout.h"
 #include "engine/ui/text/label.h"
 
@@ -148,6 +150,19 @@ void BuffBadgeStrip::RefreshBuffBadgePosition(bool isOnRightSide) {
                 rect.SizeDelta());
     column->SetChildAlignment(isOnRightSide ? LayoutAlignment::LowerLeft : LayoutAlignment::LowerRight);
     column->SetReversed(true);
+}
+
+float BuffBadgeStrip::Height() const {
+    return ActiveRoot() ? Layouts::PreferredSize(*root_, LayoutAxis::Vertical) : 0;
+}
+
+void BuffBadgeStrip::KeepBelow(const RectTransform& area, float top) {
+    if (!ActiveRoot()) return;
+    RectTransform& rect = *root_->Transform().TryRect();
+    const Rect taken = BoundsIn(area, rect);
+    const float scale = taken.height / std::max(rect.Size().y, 1.0f);
+    if (taken.YMax() > top && scale > 0)
+        rect.SetAnchoredPosition(rect.AnchoredPosition() - Vector2{0, (taken.YMax() - top) / scale});
 }
 
 }  // namespace game

@@ -6,6 +6,7 @@
 namespace engine {
 class Label;
 class Material;
+class RectTransform;
 }  // namespace engine
 
 namespace game {
@@ -40,6 +41,10 @@ public:
     bool RefreshBuffBadges(std::span<const TooltipBuffBadgeData> badges, std::int32_t presentationRevision);
     void SetBuffBadgeMaterial(Material* material);
     void RefreshBuffBadgePosition(bool isOnRightSide);
+    // 0 while it shows nothing.
+    float Height() const;
+    // It grows upwards, but not past that height in the area.
+    void KeepBelow(const RectTransform& area, float top);
 
 private:
     struct Slot {

@@ -30,7 +30,7 @@ REGISTER_TYPE(TooltipDisplayer)
 
 namespace {
 
-constexpr float kGapToPoint = 32, kTopBars = 96;
+constexpr float kGapToPoint = 32, kTopBars = 96, kHalfCell = 48;
 
 bool IsSame(const TooltipDisplayer::Placement& a, const TooltipDisplayer::Placement& b) {
     const auto isNear = [](Vector2 u, Vector2 v) { return (u - v).SquaredLength() < 1e-10f; };
@@ -138,8 +138,10 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
             const Rect safe = area->LocalRect();
             const float room = (shift.x < 0 ? point.x - safe.x : safe.XMax() - point.x) - boundary.x;
             const float needed = PanelRect()->Size().x * GetDesignPanelScale().x + kGapToPoint;
-            // The offers lie below the safe area, where no panel covers them.
-            if (safe.Contains(point) && (room < needed || IsGuideAt(point.x + shift.x, *PanelRect())))
+            // The offers lie below the safe area, where no panel covers them. Badges stand between the panel
+            // and its item, and many of them would cover it: from the other side they point away.
+            if (safe.Contains(point) && (room < needed || IsGuideAt(point.x + shift.x, *PanelRect()) ||
+                                         badgeStrip.Height() > PanelRect()->Size().y / 2 - kHalfCell))
                 shift.x = -shift.x;
         }
         ApplyAnchoredLayoutAndFit({point + shift}, true);
@@ -198,6 +200,8 @@ void TooltipDisplayer::ApplyPendingLayout() {
     SnapToPixels(*panel);
     badgeStrip.RefreshBuffBadgePosition(isTooltipDisplayedOnRightSide_);
     if (rebuilds && BuffBadgeRoot()) Layouts::RebuildNow(*BuffBadgeRoot());
+    if (const RectTransform* area = SafeAreaRect ? SafeAreaRect->Transform().TryRect() : nullptr)
+        badgeStrip.KeepBelow(*area, area->LocalRect().YMax() - boundary.y);
 }
 
 void TooltipDisplayer::FitAndClamp(RectTransform& panel) {
