@@ -68,7 +68,7 @@ TEST_F(BeyondTheView, EveryGunHitsTheArcherAtWhomItFires) {
 TEST_F(BeyondTheView, NoCharmKeepsAShotFromTheArcher) {
     Fight();
     for (const char* gun : {"T_Pistol", "T_LaserGun"})
-        EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Charms), 4, {"P_SagePaddle", "P_VenomRicochet"}),
+        EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Charms), 4, {"P_SagePaddle", "P_ToxicRicochet"}),
                               [&](const std::string& charm) { return FiresInVain(gun, charm); }),
                   "")
             << gun;

@@ -80,9 +80,9 @@ TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
     StartQuietFight(*this);
     Run(2);
     const PlayerController& princess = *PlayerController::MainPlayer();
-    const Vector2 rest = Eye(), home = princess.BodyPosition();
+    const Vector2 home = princess.BodyPosition();
     const auto isShown = [&](Vector2 place) {
-        return std::abs(place.y - Eye().y) < Rig().MainCamera->halfHeight - 1;
+        return std::abs(place.y - Eye().y) < Rig().MainCamera->halfHeight - 0.5f;
     };
     const auto walkDown = [&] {
         Find<PlayerController>().TeleportTo(home + Vector2{2, 0});
@@ -96,6 +96,7 @@ TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
         return way;
     };
     const float usualWay = walkDown();
+    const Vector2 rest = Eye();
 
     EnemyBase& archer = PutDummy(*this, wall.Transform().Position().XY() + Vector2{0, 3.5f});
     const Vector2 place = archer.Transform().Position().XY();

@@ -24,7 +24,7 @@ namespace {
 
 constexpr float kUnseenShift = 0.01f;
 // So far past her margin, the picture follows her this much faster.
-constexpr float kStiffeningDistance = 0.6f, kStiffest = 0.1f;
+constexpr float kStiffeningDistance = 0.3f, kStiffest = 0.1f;
 
 bool IsNearUnit(Vector2 place, float distance) {
     return std::ranges::any_of(SpawnManager::Instance()->TowerList(), [&](const Ref<TowerBase>& tower) {

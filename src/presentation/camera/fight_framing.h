@@ -12,7 +12,7 @@ public:
     // An enemy as near as this to a unit is fighting it, or soon will be. Archers stand some 4 tiles off.
     float fightingDistance = 6;
     // Between whoever is shown and the edge of the picture.
-    float enemyMargin = 1.5f, princessMargin = 2.8f;
+    float enemyMargin = 1.5f, princessMargin = 2.3f;
     float smoothSeconds = 0.6f;
     // For so long it stays where nobody is left.
     float lingerSeconds = 1.5f;

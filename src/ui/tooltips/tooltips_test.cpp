@@ -236,6 +236,35 @@ TEST_F(Tooltips, AnOfferAndAStoredItemShowWhatTheDifficultyLeavesThemOnTheBoard)
     EXPECT_EQ(figures(stored), onBoard);
 }
 
+TEST_F(Tooltips, ManyBadgesStayOnTheScreenAndOffTheirGun) {
+    StartOnOpenBoard(*this);
+    // Each gives its gun another badge.
+    const std::pair<const char*, Vector2Int> charms[] = {{"P_TTPaddle", {0, -1}},
+                                                         {"P_HeavyKettlebell", {1, -1}},
+                                                         {"P_RotPotion", {2, -1}},
+                                                         {"P_PoisonPowder", {0, 2}},
+                                                         {"P_VampireFang", {1, 2}}};
+    for (const std::int32_t x : {1, 2, 8}) {
+        SCOPED_TRACE(x);
+        const Vector2Int place{x, 5};
+        TowerBase& gun = PutTower(*this, "T_IceAge", place);
+        std::vector<Ref<GridUnit>> units{gun.gridUnit};
+        for (const auto& [id, offset] : charms) units.emplace_back(PutUnit(*this, id, place + offset));
+        SpikeHostCommands::Apply(&gun.Object(), 3);
+        Run(0.3);
+        Hover(AimAtCell(place));
+        SavePicture(Format("tooltip-badges-{0}", x));
+        ExpectWholeAndOnScreen(TowerPanel());
+        const SceneObject* badges = TowerPanel().BuffBadgeRoot();
+        ASSERT_TRUE(badges);
+        const Rect taken = ScreenBounds(*badges->Transform().TryRect());
+        for (const Vector2Int cell : CellsHeldBy(*gun.gridUnit))
+            EXPECT_FALSE(taken.Contains(AimAtCell(cell).Pixel(World())));
+        for (const Ref<GridUnit>& unit : units) unit->Get<FieldItem>().Dead();
+        Step(3);
+    }
+}
+
 TEST_F(Tooltips, InAFightItStandsInTheCornerAndFollowsTheUnitsHealth) {
     StartOnOpenBoard(*this);
     TowerBase& wall = PutTower(*this, "T_SapphireWall", kRight);
