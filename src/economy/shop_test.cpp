@@ -178,6 +178,7 @@ TEST_F(Shop, TheDoubleOfALockedOfferMayBeOfferedButOnlyOnce) {
         most = std::max(most, std::ranges::count_if(Store().Slots(), [](const auto& slot) {
                             return slot->ShopItem() && slot->ShopItem()->ID() == "T_Pistol";
                         }));
+        ASSERT_EQ(ShopSlotAt(0).ShopItem()->Cost(), 3) << "a kept offer gets cheaper";
     }
     EXPECT_EQ(most, 2);
 }

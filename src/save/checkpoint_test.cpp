@@ -1,5 +1,6 @@
 // Runs that are quit and continued in a new start of the game, and what may go wrong on the way.
 
+#include "camp/in_run_event_manager.h"
 #include "combat/session/combat_session.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
@@ -23,11 +24,13 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
+#include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_save_data.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "run/loop/game_time_tracker.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
@@ -67,7 +70,8 @@ protected:
     static TowerBase& TowerOn(Vector2Int cell) { return Ref(UnitOnCell(cell))->Get<TowerBase>(); }
 
     // A turned and coated gun beside a gene, a hurt wall, a grown gene, two units in the tray, skills of
-    // which one counts, an obstacle and a curse. Only the last column is locked.
+    // which one counts, an obstacle and a curse. A cook waits to be rescued, obstacles owe two gifts, and ten
+    // minutes are over. Only the last column is locked.
     void Build() {
         StartAtFirstShop(*this);
         Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
@@ -91,6 +95,10 @@ protected:
         Curses().QueueCurse(3, 1.5f);
         CoinManager::Instance()->SetCoin(37);
         Run(1);
+        std::string message;
+        ASSERT_TRUE(Find<InRunEventManager>().DebugForceSchedule("RescueCook", 9, message));
+        LevelManager::CurrentSession()->Obstacles()->RestorePendingShopRewards(2);
+        Find<GameTimeTracker>().SetTotalGameTime(600);
     }
     static CursedVaultCurseService& Curses() { return *LevelManager::CurrentSession()->CursedVaultCurses(); }
 
@@ -125,9 +133,10 @@ protected:
         ExpectRunToBe(before);
     }
 
-    void WinTheFight() {
+    void WinTheFight(bool withDragonSkill = false) {
         Level().SwitchState(LevelState::Combat);
         Run(1);
+        if (withDragonSkill) PressKey('q');
         WinFight(*this);
         WaitForState(*this, LevelState::Loot);
         Run(3);
@@ -180,9 +189,13 @@ TEST_F(Checkpoint, ARichRunComesBackAsItWasInEachPhase) {
     EXPECT_THAT(run["SkillRuntimeStates"], HasSubstr("S_WoodenAbacus"));
     EXPECT_THAT(run["Genes"], HasSubstr(R"("Value":)"));
     EXPECT_THAT(run["ObstacleSaveData"], HasSubstr("O_WineBucket"));
+    EXPECT_THAT(run["InRunEventRunState"], HasSubstr("RescueCook"));
+    EXPECT_THAT(run["ObstaclePendingShopRewards"], HasSubstr("2"));
+    EXPECT_GE(Find<GameTimeTracker>().TotalGameTime(), 600);
 
-    ASSERT_NO_FATAL_FAILURE(WinTheFight());
+    ASSERT_NO_FATAL_FAILURE(WinTheFight(true));
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
+    EXPECT_THAT(SaveAndDescribeRun()["DragonSkill.RunState"], HasSubstr("DS_Stonewall"));
     const std::size_t skills = SkillManager::Instance()->GetSkillIdAndLevel().size();
     TakeAllLoot(*this);
     EXPECT_GT(SkillManager::Instance()->GetSkillIdAndLevel().size(), skills);

@@ -53,10 +53,11 @@ TEST_F(ItemStatuses, KeptArmorIsTheSumOfItsSources) {
 }
 
 TEST_F(ItemStatuses, ArmorComesWithTheFightAndOnlyWhatIsKeptOutlastsIt) {
-    TowerBase &byAmount = Tower({"T_TestGun"}), &byShare = Wall("T_TestWall", {1, 4});
+    TowerBase &byAmount = Tower({"T_TestGun"}), &byShare = Wall("T_TestWall", {1, 4}),
+              &bare = Tower({"T_TestGun"}, {4, 1});
     ArmorRetentionService& armor = *Services().ArmorRetention();
     armor.SetGlobalKeepArmorPercent("Shell", 30);
-    for (TowerBase* tower : {&byAmount, &byShare}) armor.SetKeepArmor(&tower->Object(), "Fridge", 20);
+    for (TowerBase* tower : {&byAmount, &byShare, &bare}) armor.SetKeepArmor(&tower->Object(), "Fridge", 20);
     armor.ApplyContribution(&SystemOf(byAmount), SourceOf(byAmount), ArmorContributionKind::CombatStart, 30);
     armor.ApplyContribution(&SystemOf(byAmount), SourceOf(byShare), ArmorContributionKind::CombatStart, 20);
     armor.ApplyContribution(&SystemOf(byShare), SourceOf(byShare), ArmorContributionKind::CombatEnd, 100);
@@ -66,6 +67,7 @@ TEST_F(ItemStatuses, ArmorComesWithTheFightAndOnlyWhatIsKeptOutlastsIt) {
     EndFight();
     EXPECT_EQ(byAmount.Armor(), 20);
     EXPECT_EQ(byShare.Armor(), 30);
+    EXPECT_EQ(bare.Armor(), 0) << "keeping armor gives none";
 }
 
 TEST_F(ItemStatuses, AWallEarnsArmorWithEveryThirdBlow) {

@@ -80,10 +80,12 @@ TEST_F(Statuses, AFreezeSpreadsThroughPuddlesThatTouch) {
                                                                 &DragonUnit().Object(), nullptr));
     const auto& dragon = DragonUnit();
     EnemyBase &struck = DummyNear(dragon, {4, -1}), &joined = DummyNear(dragon, {4, 1}),
-              &apart = DummyNear(dragon, {4, 3.5f});
+              &above = DummyNear(dragon, {4.5f, 0.5f}), &apart = DummyNear(dragon, {4, 3.5f});
+    GiveTrait(above, "GE_ET_Fly");
     Freeze(struck, 3);
     Run(0.3);
     EXPECT_TRUE(joined.HasFrozenStatus());
+    EXPECT_FALSE(above.HasFrozenStatus());
     EXPECT_FALSE(apart.HasFrozenStatus());
     SavePicture("statuses_puddles");
 }

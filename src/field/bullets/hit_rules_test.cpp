@@ -29,6 +29,8 @@ protected:
         Action condition = {};
         Outcome shows = {};
         BulletInfo shot = {};
+        // How the enemy is in any case.
+        Action before = {};
     };
     // What a rule does around the enemy that is hit: to one beside it, and never to one further off.
     struct SpawningRow {
@@ -72,6 +74,10 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
     const Action frozenAndWounded = [=, this](EnemyBase& enemy) { frozen(enemy), Wound(enemy, 2); };
     // Life steal heals only every so often.
     const Action towerHurt = [this](EnemyBase&) { tower->SetHp(50), Run(0.5); };
+    const Action towerHurtByStone = [=](EnemyBase& enemy) {
+        towerHurt(enemy), GiveTrait(enemy, "GE_ET_StoneSkin");
+    };
+    const Action wounded = [this](EnemyBase& enemy) { Wound(enemy, 2); };
     const Action sown = [](EnemyBase&) { Sow({5, -3}, 4); };
     const auto poisonIs = [](std::int32_t stacks) {
         return Outcome([=](EnemyBase& enemy) { return PoisonOf(enemy) == stacks; });
@@ -118,6 +124,10 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
          {},
          [this](EnemyBase&) { return tower->Armor() == 4; },
          critical},
+        {{.Type = ArmorSourceOnCritical, .Chance = 100, .Amount = 4},
+         100,
+         {},
+         [this](EnemyBase&) { return tower->Armor() == 0; }},
         {{.Type = PersistentCriticalDamageGrowth, .Percent = 5}, 200, {}, criticalsGrew, critical},
         {{.Type = RoundCriticalDamageGrowth, .Percent = 5}, 200, {}, criticalsGrew, critical},
         {{.Type = LifeSteal, .Chance = 100, .Amount = 3},
@@ -125,6 +135,7 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
          towerHurt,
          towerHas(56),
          {.lifeStealRecoveryMultiplier = 2}},
+        {{.Type = LifeSteal, .Chance = 100, .Amount = 3}, 100, towerHurtByStone, towerHas(50)},
         {{.Type = WeightBonusDamage, .Factor = 6}, 100 + RoundToInt(6 * weight)},
         {{.Type = FrozenDamageByWeight, .Percent = 25, .MostPercent = 99, .WeightStep = weight / 2},
          150,
@@ -146,19 +157,22 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
          100 + 2 * perWound,
          {},
          [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; }},
+        // Each wound hurts once, whether it is new or old.
+        {{.Type = WoundOnHit, .Stacks = 2}, 100 + 4 * perWound, {}, {}, {}, wounded},
         {{.Type = FrozenWoundBonusDamage, .Factor = 4}, 108 + 2 * perWound, frozenAndWounded},
         {{.Type = FrozenWoundPercentBonus, .Percent = 100}, 100 + 4 * perWound, frozenAndWounded},
         {{.Type = PoisonRemainingDamageOnHit, .Factor = 4}, 112, poisoned},
         {{.Type = FieldSeedFruitDamageOnHit, .Percent = 50, .Factor = 2}, 112, sown},
         {{.Type = CurrentHealthPercentDamage, .Percent = 5}, 150},
         {{.Type = SpikeSnapshotDamage, .Damage = 9}, 209, {}, {}, critical},
-        {{.Type = FinalDamageRange, .Damage = 10, .MostDamage = 10}, 10, {}, {}, critical},
+        {{.Type = FinalDamageRange, .Damage = 10, .MostDamage = 10}, 10, {}, {}, critical, wounded},
     };
 }
 
 EnemyBase& HitRules::FireAtNewDummy(const StagedRow& row, bool meetsCondition) {
     ClearRange();
     EnemyBase& enemy = Dummy();
+    if (row.before) row.before(enemy);
     if (row.condition && meetsCondition) row.condition(enemy);
     WaitForHit(ShootWith(row.rule, row.shot));
     return enemy;
@@ -181,6 +195,9 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
     const Outcome hasStatus = [this](EnemyBase& enemy) { return EffectsOn(enemy) > 0; };
     const Outcome hasTwoPoison = [](EnemyBase& enemy) { return PoisonOf(enemy) == 2; };
     const Outcome hasTwoWounds = [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; };
+    const Outcome hasStatusButNoPoison = [=](EnemyBase& enemy) {
+        return hasStatus(enemy) && PoisonOf(enemy) == 0;
+    };
     const auto seedsAre = [](std::int32_t count) {
         return Outcome([=](EnemyBase&) { return Seeds() == count; });
     };
@@ -223,7 +240,7 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
         {frost(FrozenFogOnEnd), 12, isFrozen},
         {frost(FrozenFogOnKill), 12, isFrozen, {}, {.damage = kHealth}},
         {frost(FrozenFogOnKill), 0, std::not_fn(isFrozen)},
-        {pool(AcidPoolOnFirstHit), 8, hasStatus},
+        {pool(AcidPoolOnFirstHit), 8, hasStatusButNoPoison},
         {pool(ToxicAcidPoolOnFirstHit), 8, hasTwoPoison},
         // The lava weakens against its own fire.
         {pool(LavaPoolOnFirstHit), 12, hasStatus},
@@ -233,7 +250,8 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
          [this](EnemyBase& hit) { Poison(hit, 5); }},
         {{.Type = ContagionOnFirstHit, .Radius = 1.5f, .Stacks = 2, .IsGreater = true},
          0,
-         hasTwoWounds,
+         // The one that was hit keeps its own, and no more.
+         [](EnemyBase& enemy) { return WoundsOf(enemy) == 2 && WoundsOf(*EnemiesOnField()[0]) == 5; },
          [this](EnemyBase& hit) { Wound(hit, 5); }},
         {{.Type = ObliteratorBlackHoleOnFirstHit,
           .Radius = 1.5f,
@@ -270,6 +288,15 @@ TEST_F(HitRules, EachSpawningRuleReachesTheNeighbourAndNobodyElse) {
     }
     // An area that can't be made is only a warning in the game.
     for (const LogEntry& entry : log.Entries()) EXPECT_EQ(entry.type, LogType::Log) << entry.message;
+}
+
+TEST_F(HitRules, AWardThatSwallowsAShotLeavesItsContagionToTheNext) {
+    GiveTrait(Dummy(), "GE_ET_MagicProtection");
+    Poison(Dummy({1.5f, 0}), 5);
+    const EnemyBase& neighbour = Dummy({1.5f, 1});
+    ShootWith({.Type = ContagionOnFirstHit, .Radius = 1.4f, .Stacks = 2}, {.PenetrationNum = 1});
+    WaitForQuiet();
+    EXPECT_EQ(PoisonOf(neighbour), 2);
 }
 
 TEST_F(HitRules, AShotThatOutlivesItsGunHitsWithoutAnExplosionOrAWarning) {
@@ -422,7 +449,8 @@ TEST_F(HitRules, AnExecutionEndsTheStagesAndLifeStealHealsOnceForAll) {
         return Rule{.Type = LifeSteal, .Chance = chance, .Amount = amount, .SourceTower = tower};
     };
     BulletRuntime& both = ShootWith(steal(2, 0));
-    both.HitRules.Add(steal(3, 100));
+    both.HitRules.Add(steal(2, 100));
+    both.HitRules.Add(steal(1, 0));
     WaitForHit(both);
     EXPECT_EQ(tower->Hp(), 55);
     Run(0.5);

@@ -174,6 +174,12 @@ TEST_F(Genes, BothAnchorsMultiplyOnceAndComeToRest) {
 
 TEST_F(Genes, ABlackHoleDriverGrowsWithEveryLoss) {
     GeneBase& driver = Gene({"P_BlackHoleDriver", "3"});
+    const float weight = Weight(driver);
+    // Two that become one are no loss.
+    Drag(PutUnit(*this, "T_Pistol", {6, 5}), PutUnit(*this, "T_Pistol", {8, 5}));
+    Run(1);
+    ASSERT_EQ(Ref(UnitOnCell({8, 5}))->Get<TowerBase>().ContentId(), "T_DoublePistol");
+    EXPECT_FLOAT_EQ(Weight(driver), weight);
     Remove(Gun());
     EXPECT_FLOAT_EQ(Weight(driver), 5);
 }

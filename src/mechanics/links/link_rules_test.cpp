@@ -435,6 +435,9 @@ TEST_F(Coatings, ThoseThatRaiseAttackFollowWhatTheyCount) {
     EXPECT_GT(way, 1);
     Run(Number("P_KineticCoating", 0) - 1);
     EXPECT_NEAR(BonusPercent(), way * Number("P_KineticCoating", 1), 2);
+    // She has stood still since.
+    Run(Number("P_KineticCoating", 0));
+    EXPECT_NEAR(BonusPercent(), 0, 0.5f);
     Peel();
     CoinManager::Instance()->SetCoin(30);
     EXPECT_EQ(Stat(*gun), plain);

@@ -172,6 +172,9 @@ TEST_F(Links, GenesAddUpAndADeadOneGivesNothing) {
     const float gain = RangeOf(pistol) - plain;
     GeneBase& second = PutGene(*this, "P_Spring", {3, 2});
     EXPECT_FLOAT_EQ(RangeOf(pistol), plain + 2 * gain);
+    // A wire along all three carries nothing that the gun has already.
+    PutGene(*this, "P_Connector2", {1, 3});
+    EXPECT_FLOAT_EQ(RangeOf(pistol), plain + 2 * gain);
     StartQuietFight(*this);
     Hurt(second, 10'000);
     Run(0.2);

@@ -539,6 +539,11 @@ TEST_F(TowerKinds, AWornBerserkMineStrikesHarderAndOnceMoreWhenItDies) {
 TEST_F(TowerKinds, MartyrSpikesGrowFromLossesAndFasterAmongMachines) {
     const TowerBase& spikes = Tower({"T_MartyrSpikes", "1,3", "2"});
     const TowerBase& neighbour = Idle({0, 1});
+    // Two that become one are no loss.
+    Drag(PutUnit(*this, "T_Pistol", {6, 5}), PutUnit(*this, "T_Pistol", {8, 5}));
+    Run(1);
+    ASSERT_EQ(Ref(UnitOnCell({8, 5}))->Get<TowerBase>().ContentId(), "T_DoublePistol");
+    EXPECT_FLOAT_EQ(Stat(neighbour), 10);
     Remove(Idle({8, 0}));
     EXPECT_FLOAT_EQ(Stat(neighbour), 13);
     EXPECT_EQ(Services().TowerTags()->GetEffectState(&UnitOnCell(kHere)->Get<TowerBase>(), 0), -1);
