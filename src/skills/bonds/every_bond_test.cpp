@@ -329,10 +329,13 @@ const std::vector<SkillTrial> kBondTrials{
          },
      .expected = [](double, Values v) -> double { return v[2]; }},
     {.id = "B_MagneticShell",
-     .units = kWall,
-     .play = &ArmorKeptUntilNextShop,
-     .expected = [](double without, Values) { return 2 * without; },
-     .tolerance = 1},
+     .units = {{"T_SapphireWall"}, {"T_Pistol", {1, 4}}},
+     .play =
+         [](Stage& s) {
+             s.Item(1).SetArmor(100);
+             return ArmorKeptUntilNextShop(s) / s.Item(1).Armor();
+         },
+     .expected = [](double without, Values) { return 2 * without; }},
     {.id = "B_SilverReach",
      .units = kWall,
      .play = [](Stage& s) -> double {

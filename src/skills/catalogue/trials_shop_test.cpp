@@ -11,6 +11,7 @@
 #include "run/loop/level_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/skill_event_manager.h"
+#include "skills/skill_manager.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
@@ -48,10 +49,13 @@ const SkillTrials coins{
      }},
     {.id = "S_Coupon",
      .play = [](Stage& s) -> double {
-         StockShop(s.game, {"T_Pistol"});
-         ShopSlotAt(0).ShopItem()->SetCost(100);
+         StockShop(s.game, {"T_Pistol", "T_Pistol"});
+         for (const std::size_t slot : {0, 1}) ShopSlotAt(slot).ShopItem()->SetCost(100);
+         ShopSlotAt(1).LockItem();
          SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnShopRefreshed);
-         return ShopSlotAt(0).ShopItem()->Cost();
+         // What a level does when it is added or taken away.
+         for (const auto& skill : SkillManager::Instance()->PassiveSkills()) skill->UpdateValues();
+         return ShopSlotAt(1).ShopItem()->Cost() == 100 ? ShopSlotAt(0).ShopItem()->Cost() : -1;
      },
      .expected = &ShrunkByFirst},
     {.id = "S_LoyaltyCard",
