@@ -169,7 +169,7 @@ std::uint32_t DrawSystem::BlockOf(SortingGroup* group) {
     group->listed_ = list_;
     group->block_ = blockCount_++;
     order_.Add(outerBlock, sorting_layers::RankOf(group->SortingLayer()), group->SortingOrder(),
-               group->Depth(), group->InstanceId(), group->block_ | kIsBlock);
+               group->SteadyDepth(), group->InstanceId(), group->block_ | kIsBlock);
     return group->block_;
 }
 

@@ -15,9 +15,15 @@ void SortingGroup::SetSortingLayerName(const std::string& name) {
     layer_ = sorting_layers::IdOf(name);
 }
 float SortingGroup::Depth() const {
-    constexpr float kDepthPerUnit = 0.01f;
     const class Transform* ground = foot.Get();
     return ground ? ground->Position().y * kDepthPerUnit : Transform().Position().z;
+}
+// With some slack: in a crowd that pushes, two side by side would else change places many times a second.
+float SortingGroup::SteadyDepth() {
+    constexpr float kSlack = 0.08f * kDepthPerUnit;
+    const float depth = Depth();
+    steadyDepth_ = foot ? std::clamp(steadyDepth_, depth - kSlack, depth + kSlack) : depth;
+    return steadyDepth_;
 }
 SortingGroup* SortingGroup::Nearest(const SceneObject* object) {
     for (; object; object = object->Parent())

@@ -30,10 +30,13 @@ public:
 
 private:
     friend class DrawSystem;
+    static constexpr float kDepthPerUnit = 0.01f;
+    float SteadyDepth();
     // Its block in the list that is being made, and which list that is.
     std::uint32_t block_ = 0;
     std::uint64_t listed_ = 0;
     std::int32_t layer_ = 0, order_ = 0;
+    float steadyDepth_ = 0;
 };
 
 }  // namespace engine

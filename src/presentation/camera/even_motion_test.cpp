@@ -1,3 +1,4 @@
+#include "engine/bodies/draw_rank.h"
 #include "engine/storage/preferences.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
@@ -5,6 +6,7 @@
 #include "player/weapon_base.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/loop/time_manager.h"
+#include "testing/family_trial.h"
 #include "testing/onlooker.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -92,6 +94,24 @@ TEST_F(EvenMotion, ATeleportIsSeenAtOnce) {
     ASSERT_EQ(eye.places.size(), 2u);
     const float pixelsPerTile = 720 / 2 / CameraController::Instance()->MainCamera->halfHeight;
     EXPECT_NEAR(eye.places[0].x - eye.places[1].x, (from + 8) * pixelsPerTile, 5);
+}
+
+TEST_F(EvenMotion, EachEnemyStandsBehindThePrincessOrBeforeHerByItsFeet) {
+    StartLook({60, 1, true});
+    const SceneObject& princess = PlayerController::MainPlayer()->Object();
+    const float ground = princess.FindPath("BodyHolder/Shadow")->Transform().Position().y;
+    const auto trial = [&](const std::string& id) -> std::string {
+        const EnemyBase& enemy = PutEnemy(*this, id, princess.Transform().Position().XY());
+        const engine::Transform& feet = enemy.Object().FindPath("Shadow")->Transform();
+        std::string fault;
+        for (const float side : {0.4f, -0.4f}) {
+            enemy.Transform().Translate({0, ground + side - feet.Position().y, 0});
+            const int order = DrawRank::Of(enemy.Object()).Compare(DrawRank::Of(princess));
+            if ((order > 0) != (side < 0)) fault += side < 0 ? "covered in front; " : "covers from behind; ";
+        }
+        return fault;
+    };
+    EXPECT_EQ(FaultsAmong(MembersOf(Family::Enemies), trial), "");
 }
 
 }  // namespace
