@@ -5,6 +5,7 @@
 #include "economy/shop_controller.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
+#include "economy/shop_item_pool.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
@@ -207,6 +208,31 @@ TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {
     EXPECT_EQ(healths[0], healths[1]);
     EXPECT_EQ(healths[0].first, 2);
     EXPECT_EQ(recycled, (std::vector<std::string>{"P_GlassCoating", "P_GlassCoating"}));
+}
+
+TEST_F(Merchant, GetsNothingForWhatIsMadeOfGifts) {
+    OpenShop(1, {});
+    for (const bool isGift : {false, true}) {
+        StorageBoxItem &main = DropIntoTray(*this, "P_Connector1"),
+                       &sub = DropIntoTray(*this, "P_Connector1");
+        if (isGift)
+            for (StorageBoxItem* item : {&main, &sub}) item->SetReward(0);
+        ASSERT_TRUE(CombinationManager::Instance()->TryCombineStorageBoxItems(&main, &sub));
+        EXPECT_EQ(Tray().front()->Reward(), isGift ? 0 : 2);
+        Tray().front()->GridUnit()->Destroy();
+        Step(2);
+    }
+}
+
+TEST_F(Merchant, GetsNoMoreForADestroyedItemThanANewOneCosts) {
+    OpenShop(1, {});
+    const SkillDataSO& recoverer = SkillRecord("S_Recoverer");
+    for (const std::string& id : Shop().ItemPool()->GetAllSellableIDs()) {
+        StockShop(*this, {id});
+        EXPECT_GE(static_cast<float>(ShopSlotAt(0).ShopItem()->Cost()),
+                  recoverer.GetSkillAttributeValues(recoverer.MaxStack)[0])
+            << id;
+    }
 }
 
 TEST_F(Merchant, HealsByOneDiamondCoatingNoMoreThanAFewItems) {

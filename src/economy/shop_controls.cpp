@@ -84,10 +84,12 @@ void ShopCostLabel::ResetTip() {
     HideDiscountTip();
 }
 
-void ShopCostLabel::ShowDiscountTip() {
+void ShopCostLabel::ShowDiscountTip(float share) {
     // A reroll or a skill may reduce the offer on whose price the pointer rests; then it can't be locked.
     HideLockTip();
     SetShown(tipDiscount, true);
+    if (Label* text = tipDiscount ? tipDiscount->TryGetBelow<Label>(true) : nullptr)
+        text->SetText(Format("−{0}%", RoundToInt(share * 100)));
 }
 
 void ShopCostLabel::HideDiscountTip() {

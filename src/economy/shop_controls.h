@@ -25,7 +25,8 @@ public:
     void OnClickLockButton();
     void RefreshLockTipText();
     void ResetTip();
-    void ShowDiscountTip();
+    // `share` is what the price has lost of itself.
+    void ShowDiscountTip(float share);
     void HideDiscountTip();
 
     void OnPointerEnter(PointerEvent* event) override;

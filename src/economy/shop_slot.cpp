@@ -214,7 +214,9 @@ void ShopSlot::SetDiscount(std::int32_t priceBefore, std::int32_t discountedPric
     originalCost_ = priceBefore;
     discountedCost_ = discountedPrice;
     if (discountMark) discountMark->SetActive(true);
-    if (costLabelComponent_) costLabelComponent_->ShowDiscountTip();
+    if (costLabelComponent_)
+        costLabelComponent_->ShowDiscountTip(1 - static_cast<float>(discountedPrice) /
+                                                     static_cast<float>(std::max(1, priceBefore)));
     SetDiscountLabel(discountedPrice);
     Recolour();
 }

@@ -232,6 +232,8 @@ TEST_F(Shop, ForcedDiscountsHalveEveryPriceThatStaysAboveTheReward) {
     for (std::size_t i = 0; i < std::size(prices); ++i) {
         EXPECT_EQ(ShopSlotAt(i).ShopItem()->Cost(), discounted[i]);
         EXPECT_EQ(ShopSlotAt(i).HasDiscount(), discounted[i] < prices[i]) << "a mark on what is no cheaper";
+        const Label& sticker = *ShopSlotAt(i).Object().FindChild("DiscountTip")->TryGetBelow<Label>(true);
+        if (ShopSlotAt(i).HasDiscount()) EXPECT_EQ(sticker.Text(), i == 0 ? "−33%" : "−50%");
     }
     Store().SetForceAllDiscounts(false);
     for (std::size_t i = 0; i < std::size(prices); ++i)
