@@ -1,5 +1,6 @@
 #include "skills/skill_texts.h"
 
+#include "catalog/black_board/game_black_board.h"
 #include "catalog/records/skill_data.h"
 #include "core/language/localization_kit.h"
 #include "core/logging/game_log.h"
@@ -22,6 +23,10 @@ std::string SkillTexts::Name(const SkillDataSO& data) {
 }
 
 std::string SkillTexts::Description(const SkillDataSO& data, std::int32_t level) {
+    // The shop of this mode keeps to the player's picks.
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    if (data.ID.ends_with("Token") && board && board->GetGameMode() == EGameMode::Pure)
+        return LocalizationKit::GetLocalizedText("Skill", "TokenInPureMode");
     return LocalizationKit::GetLocalizedText(Table(data), Key(data.ID) + "_Desc", Arguments(data, level));
 }
 

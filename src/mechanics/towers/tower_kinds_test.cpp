@@ -344,6 +344,18 @@ TEST_F(TowerKinds, SpikesGrowFromArmorTagsAndOtherSpikes) {
     Hurt(havoc, attacker);
     Run(0.3);
     EXPECT_EQ(HealthLost(bystander), 10);
+    ClearField();
+
+    // Its spikes give it armor, and its armor spikes, but not without end.
+    TowerBase& armored = Wall("T_ThornHavoc", "50,2.5,1,8,1,10,5");
+    armored.AddArmor(armored.MaxHp() - 5);
+    EnemyBase& striker = DummyNear(armored, {-1.7f, 0});
+    for (int strikes = 0; strikes < 4; ++strikes) {
+        Hurt(armored, striker);
+        Run(1.2);
+    }
+    EXPECT_GT(armored.Armor(), armored.MaxHp() - 5);
+    EXPECT_LE(armored.Armor(), armored.MaxHp());
 }
 
 TEST_F(TowerKinds, FissionWallsSplitTheShotsThatPassThem) {
