@@ -10,6 +10,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/physics2d/light_body.h"
+#include "presentation/camera/fight_framing.h"
 #include "run/loop/level_manager.h"
 
 #include <limits>
@@ -98,6 +99,8 @@ void CameraController::SwitchToStandbyCamera() {
 }
 
 void CameraController::SwitchToCombatCamera() {
+    if (auto* framing = combatCamera ? combatCamera->TryGet<FightFraming>() : nullptr)
+        framing->SetEnabled(true);
     SwitchToCamera(combatCamera.Get());
     ApplyFixedPerspectiveSetting();
 }
@@ -206,6 +209,7 @@ void CameraController::FocusCombatOn(Vector2 place) {
     engine::Transform& anchor = EnsureCombatFollowAnchor();
     anchor.SetPosition(place);
     combatCamera->follow = anchor;
+    if (auto* framing = combatCamera->TryGet<FightFraming>()) framing->SetEnabled(false);
 }
 
 Transform& CameraController::EnsureCombatFollowAnchor() {

@@ -8,6 +8,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "field/physics2d/light_body.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 
@@ -80,7 +81,7 @@ void FightFraming::OnUpdate() {
         return Release();
     const float window = std::min(shot.confiner.maxWindow, shot.halfHeight);
     const float lowest = field[2].y + window, highest = std::max(lowest, field[0].y - window);
-    const float own = princess->BodyPosition().y, center = Clamp(own, lowest, highest);
+    const float own = LightBody2D::SeenPosition(princess->Object()).y, center = Clamp(own, lowest, highest);
     LookForFights(center, shot.halfHeight);
     wanted_ = Clamp(center + wanted_, lowest, highest) - center;
     shift_ = SmoothDamp(shift_, wanted_, velocity_, smoothSeconds, Clock().Delta());
