@@ -1,6 +1,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "engine/base/text.h"
 #include "field/grid/grid_map_manager.h"
+#include "skills/skill_manager.h"
 #include "testing/family_trial.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_skills.h"
@@ -10,7 +11,7 @@ namespace game {
 namespace {
 
 // Archers shoot at the upper rows from where the picture ends. Shots bounce and end there, but not on their
-// way to him.
+// way to whom they are aimed at.
 class BeyondTheView : public MechanismFixture {
 protected:
     void SetUp() override {
@@ -46,7 +47,14 @@ protected:
         EnemyBase& archer = PutEnemy(*this, "Archer", gun->Transform().Position().XY() + Vector2{0, 9});
         archer.FillHpTo(kDummyHealth);
         const Ref<EnemyBase> target = &archer;
-        const auto isHurt = [&] { return !target || target->IsDead() || target->Hp() < kDummyHealth; };
+        bool isHit = false;
+        const Subscription hits = archer.OnHPChanged.Subscribe([&](const DamageInfo& hit) {
+            isHit |= hit.sourceTower == gun || hit.sourceObj == &gun->Object();
+        });
+        // It may also end him at once, or turn him into something else.
+        const auto isHurt = [&] {
+            return isHit || !target || target->IsDead() || !target->Object().IsActive();
+        };
         bool hasFired = false;
         const Subscription attack = gun->OnTowerAttack.Subscribe([&] { hasFired = true; });
         (void)RunUntil([&] { return hasFired || isHurt(); }, 15);
@@ -75,12 +83,44 @@ TEST_F(BeyondTheView, NoCharmKeepsAShotFromTheArcher) {
 }
 
 TEST_F(BeyondTheView, NoSkillKeepsAShotFromTheArcher) {
-    for (const std::string& skill : SomeOf(MembersOf(Family::Skills), 1, {"S_Boomerang", "S_Skillet"}))
-        if (skill.starts_with("S_")) GrantSkill(*this, skill);
     Fight();
-    EXPECT_EQ(FaultsAmong(SomeOf(Guns(), 3, {"T_Pistol", "T_LaserGun"}),
-                          [&](const std::string& gun) { return FiresInVain(gun); }),
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Skills), 2, {"S_Boomerang", "S_Skillet"}),
+                          [&](const std::string& skill) {
+                              GrantSkill(*this, skill);
+                              std::string faults;
+                              for (const char* gun : {"T_Pistol", "T_LaserGun"})
+                                  if (const std::string fault = FiresInVain(gun); !fault.empty())
+                                      faults += Format("{0} {1}. ", gun, fault);
+                              SkillManager::Instance()->RemoveSkill(&SkillRecord(skill));
+                              return faults;
+                          }),
               "");
+}
+
+// Each leaves one bullet on its way to whom the gun aims at.
+TEST_F(BeyondTheView, NoLensKeepsAShotFromALoneEnemy) {
+    Fight();
+    EXPECT_EQ(FaultsAmong({"P_SplitLens", "P_VeskSplitPrism", "P_ManaSplitter", "T_FissionWall",
+                           "T_FissionFort", "T_MyriadMirrors"},
+                          [&](const std::string& lens) {
+                              ClearField();
+                              const TowerBase& gun = PutTower(*this, "T_SniperRifle", {5, 5});
+                              const std::int32_t above = CellsHeldBy(*gun.gridUnit).back().y + 1;
+                              const Vector2 place = gun.Transform().Position().XY();
+                              PutUnit(*this, lens, {Board().WorldPosToGridPos(place).x, above});
+                              const EnemyBase& enemy = DummyNear(gun, {0, 4});
+                              Run(6);
+                              return HealthLost(enemy) > 0 ? "" : "is passed by";
+                          }),
+              "");
+}
+
+TEST_F(BeyondTheView, IceAgeFreezesWhomeverItHits) {
+    const TowerBase& gun = PutTower(*this, "T_IceAge", {4, 6});
+    Fight();
+    const EnemyBase& enemy = DummyNear(gun, {0, 4});
+    ASSERT_TRUE(RunUntil([&] { return HealthLost(enemy) > 0; }));
+    EXPECT_TRUE(RunUntil([&] { return enemy.HasFrozenStatus(); }, 0.5));
 }
 
 }  // namespace
