@@ -84,16 +84,20 @@ TEST_F(BeyondTheView, NoCharmKeepsAShotFromTheArcher) {
 
 TEST_F(BeyondTheView, NoSkillKeepsAShotFromTheArcher) {
     Fight();
-    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Skills), 2, {"S_Boomerang", "S_Skillet"}),
-                          [&](const std::string& skill) {
-                              GrantSkill(*this, skill);
-                              std::string faults;
-                              for (const char* gun : {"T_Pistol", "T_LaserGun"})
-                                  if (const std::string fault = FiresInVain(gun); !fault.empty())
-                                      faults += Format("{0} {1}. ", gun, fault);
-                              SkillManager::Instance()->RemoveSkill(&SkillRecord(skill));
-                              return faults;
-                          }),
+    const FamilyException exceptions[] = {
+        {"S_PocketDimension", "it comes with the Survivor mode, on no card"}};
+    EXPECT_EQ(FaultsAmong(
+                  SomeOf(MembersOf(Family::Skills), 2, {"S_Boomerang", "S_Skillet"}),
+                  [&](const std::string& skill) {
+                      GrantSkill(*this, skill);
+                      std::string faults;
+                      for (const char* gun : {"T_Pistol", "T_LaserGun"})
+                          if (const std::string fault = FiresInVain(gun); !fault.empty())
+                              faults += Format("{0} {1}. ", gun, fault);
+                      SkillManager::Instance()->RemoveSkill(&SkillRecord(skill));
+                      return faults;
+                  },
+                  exceptions),
               "");
 }
 
