@@ -94,7 +94,7 @@ TEST_F(PlacementHelp, NeighboursOfOneRecipeFormAGroupAndCombineOnceItIsWhole) {
 using Crystal = PlayFixture;
 
 TEST_F(Crystal, OfAKilledEnemyFliesToTheCounter) {
-    StartAtFirstShop(*this);
+    StartOnOpenBoard(*this);
     StartEmptyFight(*this);
     CurrencyManager& wallet = *CurrencyManager::Instance();
     wallet.dropChance = 1;

@@ -4,6 +4,8 @@
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_attack_solver_base.h"
 #include "field/grid/grid_unit.h"
+#include "field/physics2d/light_collider.h"
+#include "field/physics2d/light_composite_collider.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
@@ -11,6 +13,24 @@
 #include "testing/play_run.h"
 
 namespace game {
+namespace {
+
+// Null where nobody who walks is stopped.
+const LightCompositeCollider2D* TryFindUnitAt(World& world, Vector2 place, float radius) {
+    const auto overlaps = [&](const LightAABB& box) {
+        const Vector2 least = box.Min(), most = box.Max();
+        return Distance(place, {Clamp(place.x, least.x, most.x), Clamp(place.y, least.y, most.y)}) < radius;
+    };
+    for (LightCompositeCollider2D* unit : world.FindAll<LightCompositeCollider2D>()) {
+        if (unit->IsTrigger() || !unit->CollisionMask().Has(Layers::kEnemy)) continue;
+        unit->RefreshRuntimeColliders();
+        for (const Ref<LightBoxCollider2D>& box : unit->RuntimeColliders())
+            if (box && box->IsActiveAndEnabled() && overlaps(box->WorldBounds())) return unit;
+    }
+    return nullptr;
+}
+
+}  // namespace
 
 void StartWaveOf(GameDriver& game, std::vector<EnemySpawnDataPerPoint> points) {
     StartFight(game);
@@ -38,7 +58,25 @@ void CeaseFire(GameDriver& game) {
 EnemyBase& PutEnemy(GameDriver& game, std::string_view id, Vector2 position) {
     EnemyBase& enemy = *Ref(game.Find<SpawnManager>().SpawnEnemy(id, {position.x, position.y, 0}));
     enemy.SetIgnoreWaveClearRequirementKill(true);
+    CheckThatItCanStandThere(enemy);
     return enemy;
+}
+
+void CheckThatItCanStandThere(const EnemyBase& enemy) {
+    constexpr float kPressedIn = 0.05f;
+    const Vector2 place = enemy.Transform().Position().XY();
+    auto& body = enemy.Get<LightCircleCollider2D>();
+    body.RefreshWorldShape();
+    if (const auto* unit = TryFindUnitAt(enemy.World(), place, body.WorldRadius() - kPressedIn))
+        throw Error(
+            ErrorKind::InvalidOperation,
+            Format("No enemy gets to ({0:F2}, {1:F2}): {2} stands there.", place.x, place.y, unit->Name()));
+}
+
+Vector2 NearestPlaceToStand(const GameDriver& game, Vector2 from, Vector2 direction) {
+    constexpr float kRadius = 0.25f, kStep = 0.05f;
+    while (TryFindUnitAt(game.World(), from, kRadius)) from += direction.Normalized() * kStep;
+    return from;
 }
 
 void GiveTrait(EnemyBase& enemy, const std::string& traitId) {

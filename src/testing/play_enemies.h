@@ -21,6 +21,12 @@ void CeaseFire(GameDriver& game);
 
 // It doesn't count for the wave. The dragon stands at the origin.
 EnemyBase& PutEnemy(GameDriver& game, std::string_view id, Vector2 position);
+// Throws when it stands inside a unit, nearer than any enemy can walk. A rule that works only there never
+// works in play; PutEnemy and all that make dummies ask this.
+void CheckThatItCanStandThere(const EnemyBase& enemy);
+// The first place on this way where a common enemy can stand. From the middle of a unit it leads to where one
+// leans on it; a trap can be stood on.
+Vector2 NearestPlaceToStand(const GameDriver& game, Vector2 from, Vector2 direction);
 // With the values of the trait's table row.
 void GiveTrait(EnemyBase& enemy, const std::string& traitId);
 // Answers how much health it lost.

@@ -37,6 +37,7 @@ void StartQuietFight(GameDriver& game, const std::string& weaponId) {
 
 EnemyBase& PutDummy(GameDriver& game, Vector2 position, std::int32_t health) {
     EnemyBase& enemy = *Ref(SpawnManager::Instance()->SpawnEnemy("Common", {position.x, position.y, 0}));
+    CheckThatItCanStandThere(enemy);
     enemy.FillHpTo(health);
     enemy.Rb()->SetBodyType(LightBodyType::Static);
     game.Step();

@@ -129,8 +129,10 @@ std::vector<Ref<EnemyBase>> SkillStage::Spiral() {
     std::vector<Ref<EnemyBase>> enemies;
     for (float i = 0; i < 10; ++i) {
         const float angle = 2.7f + 0.55f * static_cast<float>(enemies.size() % 3);
+        const Vector2 way{exact::Cos(angle), exact::Sin(angle)};
+        // Past the dragon, if he is there.
         EnemyBase& enemy =
-            Dummy(Princess().BodyPosition() + Vector2{exact::Cos(angle), exact::Sin(angle)} * (1.5f + i / 2));
+            Dummy(NearestPlaceToStand(game, Princess().BodyPosition() + way * (1.5f + i / 2), way));
         enemy.Rb()->SetBodyType(LightBodyType::Dynamic);
         Boost(enemy, EUnitProperty::MoveSpeed, -enemy.ReadPropertyValue(EUnitProperty::MoveSpeed));
         enemies.emplace_back(enemy);

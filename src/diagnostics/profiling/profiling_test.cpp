@@ -64,7 +64,7 @@ TEST_F(FightCounters, EveryBeamOfALaserShowsInThem) {
     StartOnOpenBoard(*this);
     const Vector2 place = PutTower(*this, "T_LaserGun", {9, 3}).Transform().Position().XY();
     StartQuietFight(*this);
-    PutDummy(*this, place + Vector2{1.5f, 0});
+    PutDummy(*this, place + Vector2{2, 0});
     ASSERT_TRUE(RunUntil([] { return Counter("Laser.Shot.Requests") > 0; }));
     for (const char* name : {"Laser.TotalLength.ResolveCalls", "Laser.TrailLifeSpan.ResolveCalls",
                              "Laser.PreserveBounce.ResolveCalls"})

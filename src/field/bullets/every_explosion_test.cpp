@@ -57,7 +57,8 @@ protected:
         return gun;
     }
     void PutVictim(const Component& gun, Vector2 offset, std::int32_t health = kDummyHealth) {
-        EnemyBase& enemy = PutEnemy(*this, "Common", gun.Transform().Position().XY() + offset);
+        const Vector2 place = gun.Transform().Position().XY() + offset;
+        EnemyBase& enemy = PutEnemy(*this, "Common", NearestPlaceToStand(*this, place, {0, 1}));
         enemy.FillHpTo(health), enemy.SetHp(health);
         enemy.Rb()->SetBodyType(LightBodyType::Static);
         // So that it never strikes back.
@@ -114,9 +115,12 @@ TEST_F(EveryExplosion, TellsTheAchievementAndTheShrapnelOfItsKills) {
         };
         const float attack = attackOfAll();
         kills = 0;
-        // Too weak for any blast, and too many for the shots.
+        // Too weak for any blast, and too many for the shots. A hub's laser hits all whom its blasts reach,
+        // and mustn't kill them first.
+        const std::int32_t health = id == "P_BlastLaserHub" ? 7 : 1;
         for (int i = 0; i < 24; ++i)
-            PutVictim(gun, {0.6f + 0.3f * static_cast<float>(i % 8), 0.3f * static_cast<float>(i / 8)}, 1);
+            PutVictim(gun, {0.6f + 0.3f * static_cast<float>(i % 8), 0.3f * static_cast<float>(i / 8)},
+                      health);
         const bool areBothTold =
             RunUntil([&] { return KillSheep(), kills > 0 && attackOfAll() >= attack + 2; }, 15);
         if (areBothTold) return "";

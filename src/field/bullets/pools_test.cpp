@@ -25,7 +25,7 @@ protected:
         } else {
             const TowerBase& gun = PutTower(*this, id.starts_with("T_") ? id : "T_Pistol", {1, 1});
             if (id.starts_with("P_")) PutGene(*this, id, {2, 1});
-            Freeze(DummyNear(gun, {1.5f, 0.3f}));
+            Freeze(DummyNear(gun, {0.3f, 1.5f}));
         }
         float interval = 0;
         const auto isFound = [&] {

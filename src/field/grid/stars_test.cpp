@@ -88,8 +88,8 @@ protected:
     // What a trap does in some seconds to three enemies in its reach.
     std::int64_t DamageOf(const std::string& trap, const std::string& charm) {
         StartOnOpenBoard(*this);
-        const TowerBase& tower = PutTower(*this, trap, {6, 4});
-        if (!charm.empty()) PutLinked(charm, {6, 5});
+        const TowerBase& tower = PutTower(*this, trap, {8, 4});
+        if (!charm.empty()) PutLinked(charm, {8, 5});
         StartQuietFight(*this);
         CeaseFire(*this);
         std::vector<EnemyBase*> enemies;

@@ -168,7 +168,9 @@ protected:
             if (second < 2)
                 PutEnemy(*this, "Common", {-7.0f, -2.5f + static_cast<float>(second)}).MultiplyHp(60, true);
             if (second < 2)
-                PutEnemy(*this, "Common", {-4.5f + static_cast<float>(second), -1.4f}).MultiplyHp(60, true);
+                PutEnemy(*this, "Common",
+                         NearestPlaceToStand(*this, {-4.5f + static_cast<float>(second), -1.4f}, {0, 1}))
+                    .MultiplyHp(60, true);
             PutEnemy(*this, "Common", {-6.3f, -2.5f}).SetHp(5);
             if (second >= 4) Stir(second);
             for (int frame = 1; frame <= 60; ++frame) {

@@ -37,7 +37,7 @@ void StartFightOn(GameDriver& game, std::uint64_t board) {
     const std::vector<std::string> enemies = MembersOf(Family::Enemies);
     for (int i = 0; i < 40; ++i) {
         const float angle = lot.Range(0.0f, 6.28f);
-        PutEnemy(game, lot.Pick(enemies), {7 * std::cos(angle), 5 * std::sin(angle)});
+        PutEnemy(game, lot.Pick(enemies), {9 * std::cos(angle), 6.5f * std::sin(angle)});
     }
 }
 

@@ -22,13 +22,13 @@ class PledgedItems : public PlayFixture {
 protected:
     static constexpr Vector2Int kContract{4, 5}, kPledged{4, 6};
 
-    // Enemies stand on the tower, beside it and a little off, and the first one attacks it.
+    // Enemies stand on a trap, lean on any other tower, and stand a little off. The first one attacks.
     std::string DescribeWhatItDoes(TowerBase& tower) {
         const Ref<TowerBase> pledged = tower;
         const Vector2 at = tower.Transform().Position().XY();
         std::vector<Ref<EnemyBase>> enemies;
         for (const Vector2 offset : {Vector2{0, 0.3f}, Vector2{0.9f, 0}, Vector2{0, 1.6f}})
-            enemies.emplace_back(PutDummy(*this, at + offset));
+            enemies.emplace_back(PutDummy(*this, NearestPlaceToStand(*this, at + offset, {0, 1})));
         std::int64_t damage = 0;
         for (const Ref<EnemyBase>& enemy : enemies) damage += enemy->Health();
         const std::int32_t coins = CoinManager::Instance()->Coin();

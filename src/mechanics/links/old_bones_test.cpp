@@ -41,13 +41,14 @@ protected:
         LinkManager::UpdateBoardLinks();
         StartQuietFight(*this);
         CeaseFire(*this);
-        EnemyBase& enemy = PutDummy(*this, gene.Transform().Position().XY() + enemyFromCharm);
+        EnemyBase& enemy = PutDummy(
+            *this, NearestPlaceToStand(*this, gene.Transform().Position().XY() + enemyFromCharm, {1, 0}));
         return {gun, gene, above, enemy};
     }
 
     // What the gun has after some seconds in which all units gain armor and mana, and are hurt.
     UnitNumbers Play(const char* obstacle, const std::string& charm) {
-        const Board board = Begin(obstacle, charm, {3, 0});
+        const Board board = Begin(obstacle, charm, {3, -1.5f});
         const std::vector<Ref<FieldItem>> units{&board.gun, &board.charm, &board.above};
         int shots = 0;
         const Subscription attacks = board.gun.OnTowerAttack.Subscribe([&shots] { ++shots; });

@@ -568,10 +568,11 @@ TEST_F(TowerKinds, MartyrSpikesGrowFromLossesAndFasterAmongMachines) {
 TEST_F(TowerKinds, MachinesWidenTheBlastOfAChainTerminator) {
     const auto& mine = PutUnit(*this, "T_ChainTerminator", kHere).Get<TowerBase>();
     const float plain = Stat(mine, AttackRange);
-    Surround(3, EItemTag::Energy);
+    for (const Vector2Int cell : {Vector2Int{1, 0}, {2, 0}, {1, 2}})
+        Gene({.id = "P_UniversalClay", .tags = {EItemTag::Energy}}, cell);
     EXPECT_GT(Stat(mine, AttackRange), plain * 1.15f);
     Fight();
-    const EnemyBase& far = DummyNear(mine, {0, plain + 0.6f});
+    const EnemyBase& far = DummyNear(mine, {-plain - 0.6f, 0});
     DummyNear(mine, {0.1f, 0});
     EXPECT_TRUE(RunUntil([&] { return HealthLost(far) > 0; }, 2));
 }

@@ -27,10 +27,12 @@ protected:
 
     void SetUp() override { StartOnOpenBoard(*this); }
 
+    // Those for whom a unit leaves no room stand before it, on its outer side.
     void PutTargets(Vector2 place) {
         for (int i = 0; i < kTargets; ++i) {
             const Vector2 offset{0.3f * static_cast<float>(i % 3), 0.4f * static_cast<float>(i / 3)};
-            PutDummy(*this, place + offset, kHealth);
+            PutDummy(*this, NearestPlaceToStand(*this, place + offset, {place.x < 0 ? -1.0f : 1.0f, 0}),
+                     kHealth);
         }
     }
 

@@ -233,7 +233,7 @@ TEST_F(Settings, QuittingDuringAFadeLeavesTheRunItsListeners) {
     WaitForState(*this, LevelState::Shop);
     Run(3);
     StartEmptyFight(*this);
-    PutEnemy(*this, "Common", {2, 0});
+    PutEnemy(*this, "Common", NearestPlaceToStand(*this, {2, 0}, {1, 0}));
     EXPECT_TRUE(RunUntil([&] {
         return std::ranges::any_of(Find<TowerStats>().GetAllTowerStat(),
                                    [](const auto& entry) { return entry.second.KillCount > 0; });
