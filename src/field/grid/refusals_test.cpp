@@ -6,6 +6,7 @@
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_unit.h"
 #include "presentation/floating_text/floating_text_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -65,9 +66,11 @@ TEST_F(RefusedOnTheField, WhatCantBeMovedNowSaysSo) {
     EXPECT_EQ(AnswerTo([&] { Click(gun); }), "ItemMovesInShop");
     // She breaks stones on a click, and aims at an enemy in front of a gun.
     EXPECT_EQ(AnswerTo([&] { Click(stone); }), "");
-    const EnemyBase& enemy = PutDummy(*this, gun.Transform().Position().XY());
+    const Vector2 before = NearestPlaceToStand(*this, gun.Transform().Position().XY(), {0, -1});
+    PutDummy(*this, before);
     Run(0.5);
-    EXPECT_EQ(AnswerTo([&] { Click(enemy); }), "");
+    const Vector2 head = before + Vector2{0, 0.3f};
+    EXPECT_EQ(AnswerTo([&] { Click(Aim::InWorld(head)); }), "");
 }
 
 }  // namespace

@@ -38,7 +38,10 @@ protected:
                     item.ManaResources()->AddMana(&item.Object(), 10);
                     if (second == 3) Hurt(item, item.Armor() + item.MaxHp() / 2);
                     if (second == 4) item.RecoverHp(item.MaxHp());
-                    PutEnemy(*this, "Common", item.Transform().Position().XY() + Vector2{2, 0}).SetHp(3);
+                    PutEnemy(
+                        *this, "Common",
+                        NearestPlaceToStand(*this, item.Transform().Position().XY() + Vector2{2, 0}, {0, -1}))
+                        .SetHp(3);
                 }
             Run(1);
         }

@@ -90,7 +90,7 @@ TEST_F(Hearing, EachSceneAndPhaseHasItsMusic) {
 }
 
 TEST_F(Hearing, TheDragonCriesWhileItIsBittenButNotAtEachBite) {
-    StartAtFirstShop(*this);
+    StartOnOpenBoard(*this);
     StartEmptyFight(*this);
     CeaseFire(*this);
     Sounds().SetBGMVolume(0);
