@@ -94,10 +94,9 @@ BoardPlanner::Kind BoardPlanner::Judge(const std::string& id) const {
         return (static_cast<int>(gene->LinkEffectTargetMask) & static_cast<int>(whom)) != 0;
     };
     using enum LinkEffectTargetMask;
-    const bool helpsGuns =
-        std::ranges::any_of(std::array{WeaponTower, ShootingTower, RangedTower, GuardTower,
-                                       LinkEffectTargetMask{512}, LinkEffectTargetMask{1024}},
-                            reaches);
+    const bool helpsGuns = std::ranges::any_of(
+        std::array{WeaponTower, ShootingTower, RangedTower, GuardTower, BulletTower, FreeBulletTower},
+        reaches);
     float boost = helpsGuns ? kGeneBoost[std::clamp(gene->RankLevel, 0, 5)] : 0;
     if (habits_.matchesGenes && (reaches(LinkEffectTargetMask::WallTower) || gene->MechParams.empty()))
         boost *= kSupportFactor;

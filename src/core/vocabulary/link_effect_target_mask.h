@@ -17,6 +17,8 @@ enum class LinkEffectTargetMask : std::int32_t {
     GuardTower = 64,
     RareItem = 128,  // Tower or gene.
     Safe = 256,
+    BulletTower = 512,       // A shooting tower that sends no waves.
+    FreeBulletTower = 1024,  // One whose bullets fly away from it, and can bounce; some circle.
 };
 
 }  // namespace game

@@ -368,8 +368,8 @@ REGISTER_ENUM(LinkEffectTargetMask)
     .Value("GuardTower", LinkEffectTargetMask::GuardTower)
     .Value("RareItem", LinkEffectTargetMask::RareItem)
     .Value("Safe", LinkEffectTargetMask::Safe)
-    .Value("BulletTower", LinkEffectTargetMask{512})
-    .Value("FreeBulletTower", LinkEffectTargetMask{1024});
+    .Value("BulletTower", LinkEffectTargetMask::BulletTower)
+    .Value("FreeBulletTower", LinkEffectTargetMask::FreeBulletTower);
 
 REGISTER_TYPE(DistributionData)
     .Field("UseRandomPosition", &DistributionData::UseRandomPosition)

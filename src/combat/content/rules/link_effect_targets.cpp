@@ -29,8 +29,8 @@ std::int32_t NarrowKindsOf(const EntityDataSO* record) {
         const bool shoots = isWeapon && !Explains(*tower, MechanismExplanationType::Trap);
         const bool sendsBullets = shoots && !LinkEffectTargetRules::SendsWaves(tower->ID);
         add(Mask::ShootingTower, shoots);
-        add(Mask{512}, sendsBullets);
-        add(Mask{1024}, sendsBullets && std::ranges::count(kOrbitGuns, tower->ID) == 0);
+        add(Mask::BulletTower, sendsBullets);
+        add(Mask::FreeBulletTower, sendsBullets && std::ranges::count(kOrbitGuns, tower->ID) == 0);
         add(Mask::RangedTower, isWeapon && tower->AttackRange > 0);
         add(Mask::GuardTower, isWeapon && Explains(*tower, MechanismExplanationType::Guard));
         add(Mask::RareItem, tower->RankLevel > EItemRarity::Rank2);
