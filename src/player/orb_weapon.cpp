@@ -13,6 +13,7 @@
 #include "presentation/audio/audio_manager.h"
 
 #include <numbers>
+#include <utility>
 
 namespace game {
 
@@ -41,7 +42,7 @@ float Bob(float amplitude, double turns) {
 void OrbWeapon::OnAwake() {
     EnsurePlayerWeaponAutoTargetLayer();
     if (!bulletPrefab) bulletPrefab = Load<SceneObject>(OrbBulletResourcePath);
-    baseLocalPosition_ = Transform().LocalPosition();
+    baseLocalPosition_ = hover_ = Transform().LocalPosition();
     if (baseLocalPosition_.x < -0.01f) currentSide_ = -1;
     horizontalOffset_ = std::abs(sideDistance) * currentSide_;
     Hover(0);
@@ -65,7 +66,9 @@ void OrbWeapon::Hover(float seconds) {
                                        horizontalVelocity_, std::max(0.01f, sideSwitchSmoothTime), seconds);
     const float bob =
         hoverAmplitude > 0 && hoverFrequency > 0 ? Bob(hoverAmplitude, Clock().Time() * hoverFrequency) : 0;
-    Transform().SetLocalPosition({horizontalOffset_, baseLocalPosition_.y + bob, baseLocalPosition_.z});
+    // By the difference: its picture also glides after the princess's body.
+    const Vector3 hover{horizontalOffset_, baseLocalPosition_.y + bob, baseLocalPosition_.z};
+    Transform().SetLocalPosition(Transform().LocalPosition() + hover - std::exchange(hover_, hover));
     Transform().SetLocalRotation({});
     pivot->SetLocalRotation({});
 }

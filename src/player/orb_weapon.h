@@ -40,7 +40,8 @@ private:
     void AimAndFire();
     bool SpawnBullet(Vector2 origin, Vector2 direction, SceneObject* target);
 
-    Vector3 baseLocalPosition_;
+    // Where it rests, and where it hovers by now.
+    Vector3 baseLocalPosition_, hover_;
     // 1 is right, -1 left.
     float currentSide_ = 1;
     float horizontalOffset_ = 0, horizontalVelocity_ = 0;

@@ -1,16 +1,24 @@
+#include "catalog/black_board/game_black_board.h"
 #include "engine/bodies/draw_rank.h"
 #include "engine/storage/preferences.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit_manager.h"
 #include "field/physics2d/light_body.h"
 #include "player/weapon_base.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "testing/family_trial.h"
 #include "testing/onlooker.h"
+#include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -37,15 +45,18 @@ protected:
     void Pass(double seconds) {
         for (auto left = std::lround(seconds * rate_); left > 0; --left) World().Step(1.0 / rate_);
     }
-    // By how much the way on the screen differs at most from one frame to the next.
+    // By how much the way on the screen differs at most from one frame to the next. Blades have afterimages
+    // of the same picture.
     float WorstJerk(const SpriteRenderer& watched, double seconds) {
         const Onlooker eye(World(), watched.Sprite());
         Pass(seconds);
         const std::vector<Vector2>& seen = eye.places;
-        EXPECT_EQ(std::ssize(seen), std::lround(seconds * rate_)) << "not seen once in each frame";
+        const auto frames = static_cast<std::size_t>(std::lround(seconds * rate_)),
+                   copies = seen.size() / frames;
+        EXPECT_TRUE(copies > 0 && seen.size() == copies * frames) << "not seen alike in each frame";
         float worst = 0;
-        for (std::size_t i = 2; i < seen.size(); ++i)
-            worst = std::max(worst, std::abs(seen[i].x - 2 * seen[i - 1].x + seen[i - 2].x));
+        for (std::size_t i = 2 * copies; i < seen.size(); ++i)
+            worst = std::max(worst, std::abs(seen[i].x - 2 * seen[i - copies].x + seen[i - 2 * copies].x));
         return worst;
     }
 
@@ -80,6 +91,37 @@ TEST_F(EvenMotion, WhoWalksEvenlyIsSeenToDoSoAtEveryFrameRateAndSpeed) {
                 EXPECT_LT(WorstJerk(*wolf.BodyRoot()->Object().TryGetBelow<SpriteRenderer>(), 0.5), kUnseen)
                     << "a wolf";
             }
+}
+
+TEST_F(EvenMotion, EachOfHerWeaponsStaysWithThePrincess) {
+    StartLook({60, 1, false});
+    const auto trial = [&](const std::string& id) -> std::string {
+        GivePrincess(*this, id);
+        PlayerController::MainPlayer()->TeleportTo({-5, 4.6f});
+        Pass(1);
+        HoldKey('d');
+        Pass(0.8);
+        const float jerk = WorstJerk(*PrincessWeapon().Object().TryGetBelow<SpriteRenderer>(), 0.25);
+        ReleaseKey('d');
+        return jerk < kUnseen ? "" : Format("trembles by {0:F1} pixels", jerk);
+    };
+    EXPECT_EQ(FaultsAmong(MembersOf(Family::Weapons), trial), "");
+}
+
+TEST_F(EvenMotion, TheMarkOnASurvivorsTargetGlidesWithIt) {
+    StartInCamp(*this);
+    GameBlackBoard::Instance()->SetGameMode(EGameMode::Survivor);
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    WaitForShop(*this);
+    StartEmptyFight(*this);
+    GridUnit* gun = GridUnitManager::Instance()->SpawnUnit(nullptr, "T_Pistol", {}, false);
+    SurvivorWeaponSlot::Current()->Attach(&gun->Get<TowerBase>());
+    PlayerController::MainPlayer()->TeleportTo({-5, 5.6f});
+    const EnemyBase& wolf = PutEnemy(*this, "Wolf", {7, 0});
+    Run(0.3);
+    Click(wolf);
+    Run(0.3);
+    EXPECT_LT(WorstJerk(Find("AimAni(Clone)/Arrow").Get<SpriteRenderer>(), 0.5), kUnseen);
 }
 
 TEST_F(EvenMotion, ATeleportIsSeenAtOnce) {

@@ -392,7 +392,7 @@ void SurvivorWeaponSlot::SetTarget(SceneObject* target) {
 void SurvivorWeaponSlot::CheckTargetLock() {
     if (!lockedSolver_ || !CanManuallyLockTarget(lockedTarget_.Get())) return ClearTarget();
     if (lockMarker_)
-        lockMarker_->Transform().SetPosition(lockedTarget_->Transform().Position() + kMarkerOffset);
+        lockMarker_->Transform().SetPosition(LightBody2D::SeenPosition(*lockedTarget_) + kMarkerOffset);
 }
 
 void SurvivorWeaponSlot::ClearTarget() {
