@@ -203,7 +203,8 @@ void DrawSystem::ListCovers(const Rect& view) {
             cover.area = AreaOf(cover.sprite->Bounds());
             cover.foot = cover.area.y + cover.area.height * cover.occluder->footShare;
         }
-        if (cover.area.Overlaps(view)) covers_.push_back(&cover);
+        // A land that is hidden beneath another one hides nobody.
+        if (cover.sprite->IsLive() && cover.area.Overlaps(view)) covers_.push_back(&cover);
     }
 }
 

@@ -108,6 +108,10 @@ TEST_F(Drawing, OfTwoFiguresTheLowerOneIsInFrontAndAnOccluderHidesWhoIsBehindIt)
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 190), kRed, 0);
     EXPECT_COLOR_NEAR(Pixel(320, 240), kBlue, 0);
     EXPECT_COLOR_NEAR(Pixel(320, 170), kRed, 0);
+    tree.SetEnabled(false);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kGreen, 0) << "hidden by what nobody sees";
+    tree.SetEnabled(true);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kBlue, 0);
     occluder.SetEnabled(false);
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kGreen, 0);
 }
@@ -419,11 +423,11 @@ TEST_F(Drawing, EveryStandardShaderCompilesWithAllItsEffects) {
     for (const LogEntry& entry : log.Entries()) ADD_FAILURE() << entry.message;
 }
 
-TEST(DrawingWithoutContext, IsQuietAndToldOnce) {
+TEST(DrawingWithoutContext, IsQuiet) {
     LogCapture log;
     const std::unique_ptr<Window> window = Window::OpenNull(320, 200);
     EXPECT_EQ(GraphicsDevice::Create(*window), nullptr);
-    EXPECT_EQ(log.Count(LogType::Warning), 1);
+    EXPECT_EQ(log.Count(LogType::Warning), 0);
     World world;
     window->Update(world);
     world.Create("Sprite").Add<SpriteRenderer>();
