@@ -42,8 +42,10 @@ struct Clip {
         // to the next, or back. They colour nothing.
         BeginMask,
         EndMask,
-        // Only where no mask's shape lies.
-        DrawOutside,
+        // Colours nothing, and hides what is drawn with DrawBehind and lies farther away, which means at a
+        // greater z.
+        Cover,
+        DrawBehind,
     };
     Step step = Step::Draw;
 

@@ -26,11 +26,6 @@ Rect AreaOf(const Bounds& bounds) {
     return Rect::FromMinMax(bounds.Min().XY(), bounds.Max().XY());
 }
 
-Rect Together(const Rect& a, const Rect& b) {
-    return Rect::FromMinMax({std::min(a.x, b.x), std::min(a.y, b.y)},
-                            {std::max(a.XMax(), b.XMax()), std::max(a.YMax(), b.YMax())});
-}
-
 bool Overlaps(const Bounds& bounds, const Rect& view) {
     const Vector3 min = bounds.Min(), max = bounds.Max();
     return max.x >= view.x && min.x <= view.XMax() && max.y >= view.y && min.y <= view.YMax();
@@ -98,25 +93,20 @@ void DrawSystem::Fill(const Camera* camera) {
     order_.Clear();
     sink_.Restart(camera);
     blockCount_ = 1;
+    groups_.assign(1, nullptr);
     ++list_;
     const Rect view = camera ? camera->WorldRect() : Rect{};
-    ListCovers(view);
     for (std::uint32_t i = 0; i < items_.size(); ++i) {
         DrawItem& item = *items_[i];
         if (!IsSeen(item, camera, view)) continue;
         FindHolders(item);
-        const std::uint32_t block = BlockOf(item.group_);
-        if (!covers_.empty() && block > 0) {
-            if (figures_.size() <= block) figures_.resize(block + 1);
-            Figure& figure = figures_[block];
-            const Rect area = AreaOf(item.bounds);
-            figure = {item.group_, figure.group ? Together(figure.area, area) : area};
-        }
-        order_.Add(block, sorting_layers::RankOf(item.sortingLayer), item.order, item.bounds.center.z,
-                   item.id_, i);
+        order_.Add(BlockOf(item.group_), sorting_layers::RankOf(item.sortingLayer), item.order,
+                   item.bounds.center.z, item.id_, i);
         ++counts_.drawn;
     }
     order_.Sort();
+    hasCovers_ = false;
+    if (camera && camera->isOrthographic) DrawCovers(*camera, view);
     DrawBlock(0);
 }
 
@@ -168,6 +158,7 @@ std::uint32_t DrawSystem::BlockOf(SortingGroup* group) {
     const std::uint32_t outerBlock = BlockOf(outer);
     group->listed_ = list_;
     group->block_ = blockCount_++;
+    groups_.push_back(group);
     order_.Add(outerBlock, sorting_layers::RankOf(group->SortingLayer()), group->SortingOrder(),
                group->SteadyDepth(), group->InstanceId(), group->block_ | kIsBlock);
     return group->block_;
@@ -175,27 +166,32 @@ std::uint32_t DrawSystem::BlockOf(SortingGroup* group) {
 
 void DrawSystem::DrawBlock(std::uint32_t block) {
     for (const DrawOrder::Entry& entry : order_.Block(block)) {
-        const std::uint32_t inner = entry.payload & ~kIsBlock;
         if (!(entry.payload & kIsBlock)) {
             const DrawItem& item = *items_[entry.payload];
             // What lies beside a figure, as its shadow does, lies on the ground.
-            if (block == 0 && !covers_.empty() && item.shift_)
-                DrawBehindCovers(item.bounds.center.y, AreaOf(item.bounds), [&] { DrawItemOf(entry); });
+            if (block == 0 && hasCovers_ && item.shift_)
+                DrawStanding(item.bounds.center.y, Clip::Step::DrawBehind, [&] { DrawItemOf(entry); });
             else
                 DrawItemOf(entry);
-        } else if (inner < figures_.size() && figures_[inner].group && figures_[inner].group->foot) {
-            const Figure& figure = figures_[inner];
-            DrawBehindCovers(figure.group->foot->Position().y, figure.area, [&] { DrawBlock(inner); });
-        } else {
-            DrawBlock(inner);
+            continue;
         }
+        const std::uint32_t inner = entry.payload & ~kIsBlock;
+        const class Transform* foot = hasCovers_ ? groups_[inner]->foot.Get() : nullptr;
+        if (foot)
+            DrawStanding(foot->Position().y, Clip::Step::DrawBehind, [&] { DrawBlock(inner); });
+        else
+            DrawBlock(inner);
     }
 }
 
-void DrawSystem::ListCovers(const Rect& view) {
-    covers_.clear();
-    figures_.clear();
-    if (!sink_.ViewedBy()) return;
+void DrawSystem::DrawCovers(const Camera& camera, const Rect& view) {
+    // The view, and as much above and below it, share what the camera sees of depth.
+    const float from = camera.Transform().Position().z + camera.nearPlane,
+                range = camera.farPlane - camera.nearPlane;
+    nearestDepth_ = from + range * 0.01f;
+    farthestDepth_ = from + range * 0.99f;
+    lowestFoot_ = view.y - view.height;
+    depthPerUnit_ = (farthestDepth_ - nearestDepth_) / (3 * view.height);
     for (Cover& cover : occluders_) {
         if (!cover.sprite) {
             cover.sprite = cover.occluder->TryGet<SpriteRenderer>();
@@ -204,26 +200,22 @@ void DrawSystem::ListCovers(const Rect& view) {
             cover.foot = cover.area.y + cover.area.height * cover.occluder->footShare;
         }
         // A land that is hidden beneath another one hides nobody.
-        if (cover.sprite->IsLive() && cover.area.Overlaps(view)) covers_.push_back(&cover);
+        if (!cover.sprite->IsLive() || !cover.area.Overlaps(view)) continue;
+        DrawStanding(cover.foot, Clip::Step::Cover, [&] { cover.sprite->Draw(sink_); });
+        hasCovers_ = true;
     }
 }
 
-void DrawSystem::DrawBehindCovers(float foot, const Rect& area, FunctionRef<void()> draw) {
-    const auto addShapes = [&](Clip::Step step) {
-        bool isCovered = false;
-        sink_.SetStep(step);
-        for (const Cover* cover : covers_) {
-            if (cover->foot >= foot || !cover->area.Overlaps(area)) continue;
-            cover->sprite->Draw(sink_);
-            isCovered = true;
-        }
-        return isCovered;
-    };
-    const bool isCovered = addShapes(Clip::Step::BeginMask);
-    sink_.SetStep(isCovered ? Clip::Step::DrawOutside : Clip::Step::Draw);
+void DrawSystem::DrawStanding(float foot, Clip::Step step, FunctionRef<void()> draw) {
+    const std::size_t firstVertex = sink_.Vertices().size(), firstBatch = sink_.Batches().size();
+    sink_.SetStep(step);
     draw();
-    if (isCovered) addShapes(Clip::Step::EndMask);
     sink_.SetStep(Clip::Step::Draw);
+    const float depth =
+        std::clamp(nearestDepth_ + (foot - lowestFoot_) * depthPerUnit_, nearestDepth_, farthestDepth_);
+    for (Vertex& vertex : sink_.VerticesFrom(firstVertex)) vertex.position.z = depth;
+    for (DrawSink::Batch& batch : sink_.BatchesFrom(firstBatch))
+        if (batch.mesh) batch.toWorld.m[14] = depth;
 }
 
 void DrawSystem::DrawItemOf(const DrawOrder::Entry& entry) {

@@ -73,10 +73,10 @@ private:
     const DrawShift* ShiftOf(const SceneObject& object);
     std::uint32_t BlockOf(SortingGroup* group);
     void DrawBlock(std::uint32_t block);
-    // What the camera sees of the occluders.
-    void ListCovers(const Rect& view);
-    // Draws what stands at this height of the ground, and fills this area, without the parts that are hidden.
-    void DrawBehindCovers(float foot, const Rect& area, FunctionRef<void()> draw);
+    // Puts the occluders that the camera sees into the sink, all in one call.
+    void DrawCovers(const Camera& camera, const Rect& view);
+    // Draws what stands at this height of the ground, without the parts that an occluder hides.
+    void DrawStanding(float foot, Clip::Step step, FunctionRef<void()> draw);
     void DrawItemOf(const DrawOrder::Entry& entry);
     void Carry(const DrawItem& item, std::size_t firstVertex, std::size_t firstBatch);
     void Light(const DrawItem& item, std::size_t firstVertex);
@@ -104,15 +104,12 @@ private:
         float foot = 0;
     };
     std::vector<Cover> occluders_;
-    // Those in view.
-    std::vector<const Cover*> covers_;
-    // By block: how much of the ground's height and of the picture a group takes. Only while there are
-    // covers.
-    struct Figure {
-        const SortingGroup* group = nullptr;
-        Rect area;
-    };
-    std::vector<Figure> figures_;
+    bool hasCovers_ = false;
+    // While there are covers, what stands on the ground is drawn at a z of its own: the farther up, the
+    // farther away.
+    float nearestDepth_ = 0, farthestDepth_ = 0, lowestFoot_ = 0, depthPerUnit_ = 0;
+    // By block.
+    std::vector<const SortingGroup*> groups_;
 
     DrawOrder order_;
     DrawSink sink_;

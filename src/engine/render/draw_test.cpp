@@ -116,6 +116,36 @@ TEST_F(Drawing, OfTwoFiguresTheLowerOneIsInFrontAndAnOccluderHidesWhoIsBehindIt)
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kGreen, 0);
 }
 
+TEST_F(Drawing, ACrowdAmongOccludersTakesNoMoreCallsThanOneFigure) {
+    AddCamera();
+    Sprite& square = MakeSquare({255, 255, 255, 255});
+    const auto put = [&](Vector2 place, const Color& color) -> SceneObject& {
+        SceneObject& object = world_.Create("Square");
+        object.Transform().SetPosition(place);
+        auto& renderer = object.Add<SpriteRenderer>();
+        renderer.SetSprite(square);
+        renderer.SetColor(color);
+        return object;
+    };
+    // Trees and figures by turns, from the top down: each hides the lower half of whoever stands behind it.
+    constexpr int kCount = 12;
+    const auto footOf = [](int index) { return 1.25f - 0.25f * static_cast<float>(index); };
+    for (int index = 0; index < kCount; index += 2) {
+        SceneObject& tree = put({0, footOf(index)}, Color{0, 0, 1, 1});
+        tree.Get<SpriteRenderer>().SetSortingOrder(-500 + index);
+        tree.Add<Occluder>().footShare = 0.5f;
+        SceneObject& figure = put({0.25f, footOf(index + 1)}, Color{1, 0, 0, 1});
+        figure.Add<SortingGroup>().foot = figure.Transform();
+    }
+    StepAndCapture();
+    for (int index = 0; index < kCount; ++index) {
+        const int uppermost = 180 + static_cast<int>((footOf(index) + 0.375f) * 100);
+        EXPECT_COLOR_NEAR(Pixel(335, uppermost), index % 2 ? kRed : kBlue, 0) << index;
+    }
+    // The trees, what they hide, and all figures.
+    EXPECT_EQ(Counts().drawCalls, 3);
+}
+
 TEST_F(Drawing, OverlayCameraDrawsItsLayersOverAllOthers) {
     Camera& main = AddCamera();
     main.layerMask = {Layers::kDefault};
@@ -427,6 +457,7 @@ TEST(DrawingWithoutContext, IsQuiet) {
     LogCapture log;
     const std::unique_ptr<Window> window = Window::OpenNull(320, 200);
     EXPECT_EQ(GraphicsDevice::Create(*window), nullptr);
+    // Why there is none is the window's to tell.
     EXPECT_EQ(log.Count(LogType::Warning), 0);
     World world;
     window->Update(world);

@@ -93,10 +93,11 @@ public:
             glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Indices().size_bytes()),
                          sink.Indices().data(), GL_STREAM_DRAW);
         }
-        areMasksClean_ = false;
+        areMasksClean_ = areCoversClean_ = false;
         maskLevel_ = -1;
         glDisable(GL_STENCIL_TEST);
         for (const DrawSink::Batch& batch : sink.Batches()) DrawBatch(batch);
+        glDisable(GL_DEPTH_TEST);
     }
 
     void EndScene() override {
@@ -218,9 +219,10 @@ private:
         maskLevel_ = clip.maskLevel;
         maskStep_ = clip.step;
         const bool isShape = clip.step == Clip::Step::BeginMask || clip.step == Clip::Step::EndMask;
-        const GLboolean isColoring = isShape ? GL_FALSE : GL_TRUE;
+        const GLboolean isColoring = isShape || clip.step == Clip::Step::Cover ? GL_FALSE : GL_TRUE;
         glColorMask(isColoring, isColoring, isColoring, isColoring);
-        if (clip.maskLevel == 0 && clip.step == Clip::Step::Draw) {
+        SetDepth(clip.step);
+        if (clip.maskLevel == 0 && !isShape) {
             glDisable(GL_STENCIL_TEST);
             return;
         }
@@ -237,6 +239,19 @@ private:
                     !isShape                             ? GL_KEEP
                     : clip.step == Clip::Step::BeginMask ? GL_INCR
                                                          : GL_DECR);
+    }
+
+    void SetDepth(Clip::Step step) {
+        if (step != Clip::Step::Cover && step != Clip::Step::DrawBehind) return glDisable(GL_DEPTH_TEST);
+        glEnable(GL_DEPTH_TEST);
+        glDepthFunc(GL_LEQUAL);
+        if (!areCoversClean_) {
+            SetScissor(view_, false);
+            glDepthMask(GL_TRUE);
+            glClear(GL_DEPTH_BUFFER_BIT);
+            areCoversClean_ = true;
+        }
+        glDepthMask(step == Clip::Step::Cover ? GL_TRUE : GL_FALSE);
     }
 
     static void SetBlend(BlendMode blend) {
@@ -263,7 +278,7 @@ private:
     int pictures_ = 0;
     int maskLevel_ = -1;
     Clip::Step maskStep_ = Clip::Step::Draw;
-    bool areMasksClean_ = false;
+    bool areMasksClean_ = false, areCoversClean_ = false;
 };
 
 }  // namespace

@@ -246,7 +246,7 @@ GlProgram* GlPrograms::For(const DrawState& state) {
         if (value && !(*value == *shader.StandardOf(ids[i]))) switches |= 1u << i;
     }
     const Clip::Step step = state.clip.step;
-    const bool isMask = step == Clip::Step::BeginMask || step == Clip::Step::EndMask;
+    const bool isMask = step != Clip::Step::Draw && step != Clip::Step::DrawBehind;
     const std::uint64_t key =
         static_cast<std::uint64_t>(shader.InstanceId()) << 32 | switches << 1 | (isMask ? 1u : 0u);
     std::unique_ptr<GlProgram>& program = programs_[key];
