@@ -233,7 +233,7 @@ TEST_F(SkillBonds, ACardShowsTheBondThatItWouldComplete) {
     GrantSkill(*this, "S_PaperAirplane");
     SkipToLoot(*this);
     Find<SkillChest>().Initialize(
-        {&SkillRecord("S_Thorns"), &SkillRecord("S_PaperAirplane"), &SkillRecord("S_ManaTube")}, {}, false);
+        {&SkillRecord("S_Thorns"), &SkillRecord("S_PaperAirplane"), &SkillRecord("S_MagicStaff")}, {}, false);
     OpenChest(*this);
     const SkillOptionUI& card = *OfferedCards(*this).at(0);
     MoveTo(*card.skillBondIndicator);
