@@ -174,11 +174,15 @@ function(_game_finish_gameplay libraries)
         target_link_libraries(test_gameplay PRIVATE gameplay_tests ${chosen} gameplay_fixtures gameplay_driver ${game})
         # Under the sanitizers a process grows with each game that it has played, so each gets only a few.
         set(shards 64)
+        # What a game frees is soon used again here, and that saves a third of the time. A single folder's tests, run by
+        # hand, look for stale memory as long as the sanitizer can.
+        set(memory "detect_stack_use_after_return=0:quarantine_size_mb=16:malloc_context_size=8")
         foreach(shard RANGE 1 ${shards})
             math(EXPR index "${shard} - 1")
             add_test(NAME gameplay/${shard} COMMAND test_gameplay --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
             set_tests_properties(gameplay/${shard} PROPERTIES TIMEOUT 3600 COST 1000
-                                 ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${index}")
+                                 ENVIRONMENT
+                                 "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${index};ASAN_OPTIONS=${memory}")
         endforeach()
     endif()
     if(benches AND GAME_BENCH)
