@@ -331,7 +331,8 @@ protected:
         GameBlackBoard::Instance()->SetDifficultySelectionState(&all);
         ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
         WaitForShop(*this);
-        Furnish(random, 5, [] { return FreeSpot(2); });
+        // Obstacles leave little room.
+        Furnish(random, 3, [] { return FreeSpot(2); });
     }
     void Begin(const RunChoice& choice) {
         if (IsRunning()) SaveManager::Instance()->DeleteAutoSave();
