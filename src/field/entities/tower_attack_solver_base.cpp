@@ -20,6 +20,9 @@ namespace {
 
 // Speeding a load up never makes the wait shorter than this.
 constexpr float kShortestLoadSeconds = 0.1f;
+// Of each load. Guns that charge each other would otherwise hardly load at all, and a few of them shoot like a
+// whole board.
+constexpr float kMostFromNeighbors = 0.6f;
 
 }  // namespace
 
@@ -55,7 +58,7 @@ bool TowerAttackSolverBase::IsOnField() const {
 void TowerAttackSolverBase::OnTowerInit() {
     if (!IsOnField()) return;
     wait_ = {};
-    activeLoadTimer_ = spareCharge_ = 0;
+    activeLoadTimer_ = receivedCharge_ = spareCharge_ = 0;
     ammoInitialized_ = false;
     lockedTargets.clear();
     RefreshRuntimeState();
@@ -205,6 +208,7 @@ void TowerAttackSolverBase::BookShot() {
         remainingAmmo_ = ClipCapacity();
         activeLoadTimer_ = ResolveCurrentLoadTimer();
         wait_.Begin(ResolveLoadCompletionThreshold() + activeLoadTimer_);
+        receivedCharge_ = 0;
         ReceiveCharge(std::exchange(spareCharge_, 0.0f));
     }
 }
@@ -233,10 +237,12 @@ void TowerAttackSolverBase::AccelerateLoad(float seconds) {
 
 void TowerAttackSolverBase::ReceiveCharge(float seconds) {
     if (seconds <= 0) return;
+    const float most = kMostFromNeighbors * ResolveLoadDurationSeconds(LoadDuration());
     const float before = RemainingLoadDuration();
-    AccelerateLoad(seconds);
+    AccelerateLoad(std::min(seconds, most - receivedCharge_));
     const float taken = before - RemainingLoadDuration();
-    spareCharge_ = std::min(spareCharge_ + seconds - taken, ResolveLoadDurationSeconds(LoadDuration()));
+    receivedCharge_ += taken;
+    spareCharge_ = std::min(spareCharge_ + seconds - taken, most);
 }
 
 void TowerAttackSolverBase::CompleteLoad() {

@@ -57,7 +57,8 @@ public:
     void AccelerateLoad(float seconds);
     void CompleteLoad();
     // The same from a neighbor. What the running load has no room for counts for the next one: guns that load
-    // equally long fall into step, and would never find each other loading.
+    // equally long fall into step, and would never find each other loading. Neighbors together give a part of
+    // each load only.
     void ReceiveCharge(float seconds);
 
     // ---- targets
@@ -99,8 +100,8 @@ private:
     AttackWait wait_;
     // The part of the timer that the running load set; 0 after a shot that didn't empty the clip.
     float activeLoadTimer_ = 0;
-    // For the next load, in seconds; one load's at most.
-    float spareCharge_ = 0;
+    // In seconds: what neighbors have given to the running load, and what is left over for the next one.
+    float receivedCharge_ = 0, spareCharge_ = 0;
     std::int32_t remainingAmmo_ = 0;
     std::int32_t automaticAttackSuppressionCount_ = 0;
     // The range as it was measured at that count of the detector's moves; no count means never.

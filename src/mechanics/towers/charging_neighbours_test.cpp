@@ -50,6 +50,20 @@ TEST_F(GunsBesideGuns, ThatChargeThemMakeThemShootAsMuchMoreOftenAsTheySay) {
     EXPECT_GT(ShotsBeside("T_PulseCluster", "P_EnergyShield"), besideChoir);
 }
 
+TEST_F(GunsBesideGuns, InAPackShootNoMoreThanAPairMayAtBest) {
+    const auto shotsOfAPackOf = [&](int count) {
+        StartOnOpenBoard(*this);
+        TowerBase& gun = PutTower(*this, "T_PulseCluster", {0, 2});
+        for (const Vector2Int cell : {Vector2Int{3, 2}, {0, 4}, {3, 4}})
+            if (--count > 0) PutTower(*this, "T_PulseCluster", cell);
+        int shots = 0;
+        const Subscription counting = gun.OnTowerAttack.Subscribe([&shots] { ++shots; });
+        Fight(gun, 2, 60);
+        return shots;
+    };
+    EXPECT_LT(shotsOfAPackOf(4), shotsOfAPackOf(1) * 3);
+}
+
 TEST_F(GunsBesideGuns, OfTheForestLetMoreSeedsFallFromItsShots) {
     const auto seedsBeside = [&](const char* neighbour) {
         StartOnOpenBoard(*this);
