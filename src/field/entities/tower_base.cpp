@@ -4,7 +4,6 @@
 #include "catalog/damage/damage_int_math.h"
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "combat/content/reader/configuration_snapshot.h"
-#include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/tower_mechanism_definition.h"
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/session/combat_entity_lifecycle.h"
@@ -63,6 +62,8 @@ Event<TowerBase*> TowerBase::OnAnyHpDamaged;
 namespace {
 
 constexpr std::string_view kAttackGain = "Armor.AttackGain";
+constexpr std::string_view ForceWaveSeriesTowerIds[] = {"T_ForceWaveGun", "T_ImpactGenerator",
+                                                        "T_FortressArrayCannon"};
 
 REGISTER_HOOK(ProcessStage::Reset, "TowerBase", [] {
     TowerBase::OnRewardChanged.Clear();
@@ -100,7 +101,7 @@ bool TowerSpecialRuleUtility::IsForceWaveSeriesTower(const TowerBase* tower) {
 }
 
 bool TowerSpecialRuleUtility::IsForceWaveSeriesTower(std::string_view id) {
-    return LinkEffectTargetRules::SendsWaves(id);
+    return std::ranges::count(ForceWaveSeriesTowerIds, id) > 0;
 }
 
 TowerBase::TowerBase()

@@ -141,17 +141,21 @@ TEST_F(LinkRules, EachKindOfGainHasItsTextAndSoHasItsLoss) {
 
 // Another target is no other wave, but another bullet is.
 TEST_F(LinkRules, AGunThatSendsWavesIsToldOfMoreBulletsAndNotOfMoreTargets) {
-    PutTower(*this, "T_ForceWaveGun", kAbove);
-    ReadRisingTexts();
-    const auto textsOf = [&](const char* id) {
-        TakeTexts();
-        GeneBase& gene = PutGene(*this, id, kHere);
-        const Texts texts = TakeTexts();
-        Remove(gene);
-        return texts;
-    };
-    EXPECT_THAT(textsOf("P_LuckyClip"), Contains("Bullets +1"));
-    EXPECT_THAT(textsOf("P_MultiBarrel"), Not(Contains(HasSubstr("Targets"))));
+    for (const char* gun : {"T_ForceWaveGun", "T_FrozenForcewave"}) {
+        SCOPED_TRACE(gun);
+        StartOnOpenBoard(*this);
+        PutTower(*this, gun, kAbove);
+        ReadRisingTexts();
+        const auto textsOf = [&](const char* id) {
+            TakeTexts();
+            GeneBase& gene = PutGene(*this, id, kHere);
+            const Texts texts = TakeTexts();
+            Remove(gene);
+            return texts;
+        };
+        EXPECT_THAT(textsOf("P_LuckyClip"), Contains("Bullets +1"));
+        EXPECT_THAT(textsOf("P_MultiBarrel"), Not(Contains(HasSubstr("Targets"))));
+    }
 }
 
 TEST_F(LinkRules, OldBonesBesideAGunCutItOffFromGenes) {

@@ -1,5 +1,6 @@
 #include "mechanics/links/link_stat_texts.h"
 
+#include "combat/content/rules/link_effect_targets.h"
 #include "combat/session/combat_session.h"
 #include "combat/statuses/damage_negation_service.h"
 #include "combat/statuses/gameplay_tooltip_service.h"
@@ -155,7 +156,7 @@ bool IsShown(const TowerBase* tower, EUnitProperty property) {
     if (tower && tower->IsWall())
         return !IsOneOf(property, {Atk, AttackSpeed, AttackRange, BulletNum, BulletSpeed,
                                    BulletPenetrationNum, TargetNumToAttack, CriHitRate, CriHitDamage});
-    return property != TargetNumToAttack || !TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower);
+    return property != TargetNumToAttack || !tower || !LinkEffectTargetRules::SendsWaves(tower->ContentId());
 }
 
 bool ShouldSuppressCappedStatIncrease(const TowerBase* tower, EUnitProperty property) {

@@ -3,6 +3,7 @@
 #include "catalog/records/gene_data.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
+#include "combat/content/rules/link_effect_targets.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/format.h"
 #include "engine/language/language.h"
@@ -127,7 +128,7 @@ void TowerTooltipCombatUtility::SetCombatStats(TowerTooltipData& target, TowerCo
     // Several energy cells together may take off more than there is.
     if (isCharging) figures.loadDuration = TowerStatLimits::ClampChargeDuration(figures.loadDuration);
     // A wave is one hit on each enemy, however many targets its gun is given.
-    if (TowerSpecialRuleUtility::IsForceWaveSeriesTower(target.ID)) figures.targetNumToAttack = 1;
+    if (LinkEffectTargetRules::SendsWaves(target.ID)) figures.targetNumToAttack = 1;
     figures.attack = std::fmin(figures.attack, static_cast<float>(kMostAttack));
     target.AttackRange = figures.attackRange;
     target.AttackCritic = figures.critRate;
