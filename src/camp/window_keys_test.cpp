@@ -6,7 +6,11 @@
 #include "camp/npcs/camp_npc_controller.h"
 #include "camp/npcs/camp_npc_function_unlock_panel.h"
 #include "catalog/black_board/game_black_board.h"
+#include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
 #include "engine/base/format.h"
 #include "engine/base/text.h"
 #include "engine/ui/pointer/pointer_events.h"
@@ -19,17 +23,25 @@
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/unlock_window.h"
 #include "meta/unlocks/weapon_skill_unlocker_panel.h"
+#include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
 #include "run/setup/custom_difficulty_selection_panel.h"
 #include "run/setup/pure_mode_selection_view.h"
 #include "run/setup/teleport_panel.h"
 #include "save/save_manager.h"
+#include "skills/loot/fate_choice_selection_panel.h"
+#include "skills/skill_manager.h"
 #include "testing/camp_goods.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
+#include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_skills.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/handbook/hand_book_panel.h"
+#include "ui/settlement/ranking_panel.h"
+#include "ui/settlement/settlement_panel.h"
 
 #include <algorithm>
 #include <map>
@@ -293,6 +305,112 @@ TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
             CloseAll();
         }
         CloseAll();
+    }
+}
+
+// In a run no window has a key of its own but those that close it. So whatever was clicked, Enter and Space
+// leave all that the screen says, and all that the player has.
+class RunWindowKeys : public WindowKeys {
+protected:
+    using Situation = std::map<std::string, std::string>;
+
+    Situation Look() const {
+        Situation seen;
+        const auto add = [&](const Component& part, const std::string& text) {
+            // Those who speak don't wait for the player.
+            if (const std::string path = part.Object().Path(); !path.starts_with("Dialogue/"))
+                seen[path] += text + " ";
+        };
+        for (const Label* label : World().FindAll<Label>()) add(*label, label->Text());
+        for (const Toggle* toggle : World().FindAll<Toggle>()) add(*toggle, toggle->IsOn() ? "on" : "off");
+        for (const Slider* slider : World().FindAll<Slider>()) add(*slider, ToText(slider->Value()));
+        seen["the run"] = Format("{0} coins, {1} skills, {2}, {3}", Find<CoinManager>().Coin(),
+                                 Find<SkillManager>().GetSkillCount(),
+                                 EnumName(LevelManager::CurrentState().value_or(LevelState::Standby)),
+                                 Find<TimeManager>().IsPaused()  ? "paused"
+                                 : GameplayInputGate::IsLocked() ? "locked"
+                                                                 : "free");
+        for (const Ref<ShopSlot>& slot : Find<ShopController>().Slots())
+            seen["the run"] += slot->ShopItem() ? ", " + slot->ShopItem()->ID() : "";
+        return seen;
+    }
+    // Coins fly, and a new phase comes by and by.
+    Situation LookWhenStill() {
+        Situation seen = Look();
+        for (int tries = 0; tries < 20; ++tries) {
+            Run(1.5);
+            if (std::exchange(seen, Look()) == seen) break;
+        }
+        return seen;
+    }
+    bool IsLeaving() const {
+        return !LevelManager::TryGetExisting() || TransitionManager::Instance()->IsTransition() ||
+               SaveManager::Instance()->IsReloadingScene();
+    }
+    Component* TryFindControl(const std::string& path) const {
+        for (Component* control : Controls())
+            if (control->Object().Path() == path) return control;
+        return nullptr;
+    }
+
+    void Open(const std::string& window) {
+        StartAtFirstShop(*this);
+        if (window == "settings") PressKey(key::kEscape);
+        if (window == "handbook") PressKey(key::kTab);
+        if (window == "ranking") Find<RankingPanel>().ShowRanking(true);
+        if (window == "cards") {
+            // The second active skill is asked about.
+            GrantSkill(*this, "S_Coal");
+            SkipToLoot(*this);
+            OpenChest(*this);
+        }
+        if (window == "enemies' card") {
+            StartFight(*this);
+            WinFight(*this);
+            PlayToState(*this, LevelState::EnemyEnhance);
+        }
+        if (window == "dice question")
+            FateChoiceSelectionPanel::ShowConfirmation(&SkillRecord("S_Coal"), 1, [](bool) {});
+        if (window == "settlement") {
+            Find<LevelManager>().Defeat();
+            ASSERT_TRUE(RunUntil([&] { return Find<SettlementPanel>().IsEntering(); }));
+            ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+        }
+        LookWhenStill();
+        ASSERT_FALSE(IsFree());
+    }
+};
+
+TEST_F(RunWindowKeys, PressNothingThatWasClicked) {
+    for (const char* window :
+         {"settings", "handbook", "ranking", "cards", "enemies' card", "dice question", "settlement"}) {
+        SCOPED_TRACE(window);
+        Open(window);
+        std::vector<std::string> paths;
+        for (const Component* control : Controls()) paths.push_back(control->Object().Path());
+        EXPECT_GT(paths.size(), 1u);
+        for (const std::string& path : paths) {
+            if (IsLeaving() || !TryFindControl(path)) Open(window);
+            Component* control = TryFindControl(path);
+            // Other cards are offered.
+            if (!control) continue;
+            SCOPED_TRACE("after a click on " + path);
+            Click(*control);
+            Run(0.3);
+            if (IsLeaving()) continue;
+            Situation before = LookWhenStill();
+            for (const std::int32_t key : {key::kReturn, key::kSpace}) {
+                PressKey(key);
+                Run(0.5);
+                ASSERT_FALSE(IsLeaving()) << KeyName(key);
+                const Situation after = Look();
+                for (const auto& [place, text] : after)
+                    if (before[place] != text)
+                        ADD_FAILURE()
+                            << KeyName(key) << " makes " << text << "of " << before[place] << "at " << place;
+                before = after;
+            }
+        }
     }
 }
 

@@ -20,8 +20,8 @@ namespace {
 
 // Speeding a load up never makes the wait shorter than this.
 constexpr float kShortestLoadSeconds = 0.1f;
-// Of each load. Guns that charge each other would otherwise hardly load at all, and a few of them shoot like a
-// whole board.
+// Of each load. Guns that charge each other would otherwise hardly load at all, and a few of them shoot like
+// a whole board.
 constexpr float kMostFromNeighbors = 0.6f;
 
 }  // namespace
