@@ -73,8 +73,9 @@ std::int32_t KeyLayout::PlaceOf(std::int32_t sign) const {
 }
 
 std::int32_t KeyLayout::PlaceOfPrinted(std::int32_t code) const {
-    const bool wentByItsPlace = !IsUsSign(code) || !IsUsSign(static_cast<std::int32_t>(SignAt(code)));
-    return wentByItsPlace ? code : PlaceOf(code);
+    // A French 6 prints a dash, and so was known as the same key as the one with the dash on a US keyboard.
+    // Who reads "-" in the list of keys means the one that prints it.
+    return IsUsSign(code) ? PlaceOf(code) : code;
 }
 
 }  // namespace engine

@@ -49,7 +49,8 @@ struct KeysStoredByWhatTheyPrint : KeyBoardManagerTest {
     void Store(std::initializer_list<std::pair<const char*, std::int32_t>> stored) {
         for (const auto& [name, code] : stored)
             Preferences::Shared().SetInt(Format("KeyBinding_{0}", name), code);
-        KeyLayout::Shared().Set({{'w', 'z'}, {'z', 'w'}, {'a', 'q'}, {'q', 'a'}, {'m', ','}, {';', 'm'}});
+        KeyLayout::Shared().Set(
+            {{'w', 'z'}, {'z', 'w'}, {'a', 'q'}, {'q', 'a'}, {'m', ','}, {';', 'm'}, {'6', '-'}, {'-', ')'}});
         keys.LoadAllKeyBindings();
         // Only once.
         keys.LoadAllKeyBindings();
@@ -58,11 +59,16 @@ struct KeysStoredByWhatTheyPrint : KeyBoardManagerTest {
 };
 
 TEST_F(KeysStoredByWhatTheyPrint, StayTheOnesThatWerePressed) {
-    Store({{"Up_Primary", 'z'}, {"Left_Primary", 'q'}, {"DragonSkill_Primary", 'a'}, {"Sell_Primary", 'm'}});
+    Store({{"Up_Primary", 'z'},
+           {"Left_Primary", 'q'},
+           {"DragonSkill_Primary", 'a'},
+           {"Sell_Primary", 'm'},
+           {"Refresh_Primary", '-'}});
     EXPECT_EQ(Key(Action::Up), 'w');
     EXPECT_EQ(Key(Action::Left), 'a');
     EXPECT_EQ(Key(Action::DragonSkill), 'q');
     EXPECT_EQ(Key(Action::Sell), ';');
+    EXPECT_EQ(Key(Action::Refresh), '6');
     EXPECT_EQ(Key(Action::Down), 's');
     // What is stored from now on goes by the place.
     keys.SetKeyBinding(Action::Sell, kPrimary, 'z', false);
