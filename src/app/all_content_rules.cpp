@@ -16,6 +16,7 @@
 #include "engine/content/unset_references.h"
 #include "engine/storage/files.h"
 #include "field/bullets/bullet_template_asset.h"
+#include "field/enemies/traits/enemy_trait_state.h"
 #include "presentation/audio/audio_event_database.h"
 #include "run/difficulty/difficulty_content_rules.h"
 #include "run/waves/wave_content_rules.h"
@@ -54,6 +55,34 @@ std::vector<std::string> CheckBullets(const ContentFiles& files) {
                                     BulletRuntimeTemplateRegistry::SanitizeAssetName(bullet->Name()),
                                     BulletRuntimeTemplateRegistry::TemplateSuffix));
     }
+    return faults;
+}
+
+// Without its numbers a trait isn't given to anybody, and without its look nobody sees who has it.
+std::vector<std::string> CheckTraits(const ContentFiles& files) {
+    constexpr const char* kNumbers = "DataTable/JsonData/EnemyTag";
+    std::vector<std::string> faults;
+    const ContentFile* table = files.TryFind(kNumbers, "json");
+    if (!table) return faults;  // The check of all records tells it.
+    const JsonValue numbers = ParseJson(ReadTextFile(table->file));
+    const auto hasNumbers = [&](std::string_view id) {
+        return std::ranges::any_of(numbers.Items(), [&](const JsonValue& row) {
+            const JsonValue* name = row.Find("ID");
+            return name && name->AsText() == id;
+        });
+    };
+    for (const MechanismRow* row : EnemyTraitConfiguration::Table().Rows())
+        for (const std::string_view id : row->ids) {
+            if (!hasNumbers(id))
+                faults.push_back(Format("{0}.json: the trait '{1}' has no row", kNumbers, id));
+            const std::string record = Format("SO/Enemys/EnemyTags/{0}.json", id);
+            const std::string look = Format("Prefabs/Effect/{0}", id);
+            const EnemyTraitRule* rule = EnemyTraitRule::Find(id);
+            if (!rule)
+                faults.push_back(record + ": no row of enemy_trait_rules.cpp says what the trait does");
+            else if (rule->visual != EnemyTraitRule::VisualPlace::None && !files.TryFind(look, "json"))
+                faults.push_back(Format("{0}: the trait's look is missing: {1}.json", record, look));
+        }
     return faults;
 }
 
@@ -109,6 +138,7 @@ std::vector<std::string> CheckAllContent() {
         [&] { return CheckCatalogue(files, IdsOfTheCode()); },
         [&] { return CheckMechanisms(files); },
         [&] { return CheckBullets(files); },
+        [&] { return CheckTraits(files); },
         &CheckSounds,
         &CheckDifficultyContent,
         &CheckWaves,

@@ -32,6 +32,10 @@ constexpr PlantedFault kFaults[] = {
     {"SO/EnemySpawn/Waves/Wave_08", "\"Knight\"", "\"Night\"", "Wave_08.json: there is no enemy 'Night'"},
     {"SO/EnemySpawn/Waves/Wave_03", "GE_ET_Angry", "GE_ET_Hungry",
      "Wave_03.json: there is no trait 'GE_ET_Hungry'"},
+    {"Prefabs/Effect/GE_ET_Burden", nullptr, nullptr,
+     "GE_ET_Burden.json: the trait's look is missing: Prefabs/Effect/GE_ET_Burden.json"},
+    {"DataTable/JsonData/EnemyTag", "\"GE_ET_Pests\"", "\"GE_ET_Pets\"",
+     "EnemyTag.json: the trait 'GE_ET_Pests' has no row"},
     {"SO/BulletRuntime/Templates/Projectile/Enemy_Arrow_RuntimeTemplate", nullptr, nullptr,
      "Prefabs/Bullet/Enemy_Arrow.json: the bullet's looks are missing"},
     // Silent.
