@@ -9,6 +9,7 @@
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
+#include "mechanics/weight/weight_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "run/waves/wave_manager.h"
@@ -23,6 +24,11 @@ namespace {
 
 constexpr std::int32_t kDummyHealth = 1'000'000;
 constexpr double kCoinFlightSeconds = 2.5;
+// What scenes change of a unit's numbers.
+constexpr EUnitProperty kBoosted[] = {EUnitProperty::Atk,          EUnitProperty::AttackSpeed,
+                                      EUnitProperty::AttackRange,  EUnitProperty::MaxHp,
+                                      EUnitProperty::BulletSpeed,  EUnitProperty::CriHitRate,
+                                      EUnitProperty::ClipCapacity, EUnitProperty::BulletImpulseStrenth};
 
 void StartWave(GameDriver& game, float wait, bool isNight) {
     LevelManager::Instance()->SwitchState(LevelState::Combat);
@@ -69,6 +75,13 @@ PlayerController& SkillStage::Princess() {
 void SkillStage::Boost(EntityWithData& unit, EUnitProperty property, float amount) {
     unit.AttributeContributions()->Set(&unit.Object(), Format("Stage.{0}", static_cast<int>(property)),
                                        property, EPropertyBonusType::AddValue, amount);
+}
+
+void SkillStage::TakeBoostsBack(GameDriver& game) {
+    for (FieldItem* unit : game.World().FindAll<FieldItem>()) {
+        for (const EUnitProperty property : kBoosted) Boost(*unit, property, 0);
+        WeightManager::SetBonusWeightContribution(&unit->Object(), "Stage", 0);
+    }
 }
 
 void SkillStage::Calm() {

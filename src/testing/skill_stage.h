@@ -20,8 +20,9 @@ struct PlacedUnit {
     Vector2Int cell{1, 1};
 };
 
-// One row of the table of skills. The same scene is played without the skill, at its first level, at its
-// highest in a continued run, and once more in the run after that; each time it gives one number.
+// One row of the table of skills. The same scene is played without the skill, at its first level, again after
+// a won round, at its highest level in a continued run, and once more in the run after that; each time it
+// gives one number.
 struct SkillTrial {
     using Values = std::span<const float>;
 
@@ -37,6 +38,8 @@ struct SkillTrial {
     double tolerance = 0.001;
     // Its levels change nothing that this scene shows.
     bool isFlat = false;
+    // What it gives stays for the fights to come, so that the second one isn't like the first.
+    bool growsForGood = false;
     // It gives its gift once, so a continued run gets nothing.
     bool isSpentWhenSaved = false;
 };
@@ -66,6 +69,8 @@ public:
     static PlayerController& Princess();
     static Vector2 PlaceOf(const Component& unit) { return unit.Transform().Position().XY(); }
     static void Boost(EntityWithData& unit, EUnitProperty property, float amount);
+    // From all units.
+    static void TakeBoostsBack(GameDriver& game);
 
     // ---- the round
     void Fight(bool isPrincessArmed = false);

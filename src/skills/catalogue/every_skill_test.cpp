@@ -1,12 +1,24 @@
 // Plays each row of the table of skills. The rows stand in the files `trials_*_test.cpp`.
+#include "economy/coin_manager.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
 #include "engine/base/test_mode.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_spawner.h"
 #include "player/weapon_skill_reward_catalog.h"
+#include "run/loop/level_manager.h"
+#include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
+#include "skills/loot/skill_chest.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
+#include "skills/skill_ui_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_next_run.h"
+#include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/skill_stage.h"
 
@@ -24,6 +36,51 @@ protected:
         Random::Shared() = Random(1);
         SkillStage stage(*this, Row().units);
         return Row().play(stage);
+    }
+    // What the scene has left behind, but for its units and the skill.
+    void ClearStage() {
+        if (SkillUIManager::Instance()->IsChestOpening()) TakeCard(*this);
+        for (SkillChest* chest : World().FindAll<SkillChest>()) World().Destroy(chest->Object());
+        for (StorageBoxItem* item : StorageBoxController::Instance()->Items())
+            World().Destroy(item->Object());
+        for (BulletRuntime* bullet : std::vector(BulletWorldDriver::Current()->ActiveBullets()))
+            BulletWorldDriver::RequestEnd(bullet);
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        for (const auto& skill : SkillManager::Instance()->GetAllSkills())
+            if (skill->SkillData()->ID != Row().id)
+                Find<SkillInventorySystem>().RemoveSkillItem(skill->SkillData(), skill->Stack());
+        SkillStage::TakeBoostsBack(*this);
+        CoinManager::Instance()->SetCoin(firstCoins_);
+    }
+    // The round is won, and the next shop opens on the same units, all of them whole.
+    void PlayToSecondRound() {
+        LevelManager& level = *LevelManager::Instance();
+        if (level.State() == LevelState::Shop) level.SwitchState(LevelState::Combat);
+        Step(2);
+        for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
+        if (level.State() == LevelState::Combat) WinFight(*this);
+        ClearStage();
+        level.SkipRound(level.Round());
+        WaitForOpenShop(*this);
+        Run(0.5);
+        CoinManager::Instance()->SetCoin(firstCoins_);
+        for (const PlacedUnit& unit : Row().units) {
+            GridUnit* standing = UnitOnCell(unit.cell);
+            if (!standing) standing = &PutUnit(*this, unit.id, unit.cell);
+            auto& item = standing->Get<FieldItem>();
+            item.SetHp(item.MaxHp());
+            item.SetArmor(0);
+        }
+    }
+    // What a skill keeps from one fight to the next would show here.
+    void ExpectTheSameInSecondRound(double first) {
+        if (Row().growsForGood || Row().isSpentWhenSaved) return;
+        PlayToSecondRound();
+        // Outcomes without a formula hang on the moment in which a gun has loaded.
+        constexpr double kShare = 0.2;
+        const double tolerance =
+            Row().expected ? Row().tolerance : std::max(Row().tolerance, kShare * std::abs(first));
+        EXPECT_NEAR(Play(), first, tolerance) << "The second fight goes another way";
     }
     void StartNextRun() {
         StartNextRunOnOpenBoard(*this);
@@ -65,6 +122,8 @@ protected:
                 << "Its levels add nothing: " << without << ", " << first << ", " << highest;
         }
     }
+
+    std::int32_t firstCoins_ = 0;
 };
 
 TEST_P(EverySkill, ActsLevelsUpSurvivesContinuingAndLeavesNothingBehind) {
@@ -74,10 +133,12 @@ TEST_P(EverySkill, ActsLevelsUpSurvivesContinuingAndLeavesNothingBehind) {
 
     StartNextRun();
     GrantSkill(*this, Row().id);
+    firstCoins_ = CoinManager::Instance()->Coin();
     const double first = Play();
     ExpectOutcome(first, without, 1);
     RecordProperty("without", std::to_string(without));
     RecordProperty("first", std::to_string(first));
+    ExpectTheSameInSecondRound(first);
 
     // The rest takes three more scenes, so an ordinary run of the tests takes only some rows through it.
     constexpr std::size_t kEveryNth = 8;

@@ -48,7 +48,8 @@ const SkillTrials bonuses{
          for (int i = 0; i < 3; ++i) SellGun(s, 1);
          return s.Stat();
      },
-     .expected = [](double without, Values v) { return without + 3 * v[0]; }},
+     .expected = [](double without, Values v) { return without + 3 * v[0]; },
+     .growsForGood = true},
     {.id = "S_ArcaneCore",
      .units = {{"T_MagPolestar"}},
      .play = [](Stage& s) -> double {
@@ -65,7 +66,8 @@ const SkillTrials bonuses{
          WinFight(s.game);
          return s.Stat();
      },
-     .expected = [](double without, Values v) { return without * (1 + 2 * v[0]); }},
+     .expected = [](double without, Values v) { return without * (1 + 2 * v[0]); },
+     .growsForGood = true},
     {.id = "S_CoiledRoots",
      .units = {{"T_SeedSower"}, {"T_SeedSower", {2, 1}}, {"T_SeedSower", {1, 4}}},
      .play = [](Stage& s) -> double { return s.Stat(AttackRange) / s.Stat(AttackRange, 2); },
@@ -132,7 +134,8 @@ const SkillTrials weight{
              WinFight(s.game);
              return WeightOf(s.Item());
          },
-     .expected = &PlusFirst},
+     .expected = &PlusFirst,
+     .growsForGood = true},
     {.id = "S_DamagedSensor",
      .units = {{"T_Pistol"}, {"P_ElectronicScale", {1, 2}}, {"P_Weight", {1, 3}}},
      .play =
@@ -330,7 +333,8 @@ const SkillTrials trade{
              for (const std::int32_t mana : {500, 450}) GiveMana(s, mana);
              return StoredItems();
          },
-     .expected = [](double, Values v) -> double { return std::floor(950 / v[0]); }},
+     .expected = [](double, Values v) -> double { return std::floor(950 / v[0]); },
+     .growsForGood = true},
     {.id = "S_MechanicalSeed",
      .play =
          [](Stage&) {

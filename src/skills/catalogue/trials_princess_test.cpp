@@ -190,7 +190,8 @@ const SkillTrials care{
          s.Cast();
          return ManaOf(s.Item());
      },
-     .expected = &PlusFirst},
+     .expected = &PlusFirst,
+     .growsForGood = true},
     {.id = "S_ManaFunnel",
      .units = {{"T_MagPolestar"}, {"T_MagPolestar", {1, 4}}},
      .play =

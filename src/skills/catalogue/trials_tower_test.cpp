@@ -7,6 +7,7 @@
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/towers/guard_phantom_registry.h"
+#include "mechanics/towers/guard_tower_runtime_query.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "player/projector_phantom_controller.h"
@@ -98,12 +99,22 @@ const SkillTrials attack{
      .units = kGuard,
      .play = [](Stage& s) -> double {
          s.Fight();
-         for (const float x : {-6.0f, 6.0f, -6.0f}) {
-             s.StandAt({x, 2});
-             s.game.Run(2);
+         // The guard follows her from side to side, until it has gone 33 tiles.
+         const auto place = [&] { return GuardTowerRuntimeQuery::GetTowerPosition(&s.Tower()); };
+         Vector2 last = place();
+         float way = 0;
+         const auto isOnItsWay = [&] {
+             const Vector2 before = std::exchange(last, place());
+             way += Distance(before, last);
+             return way < 33;
+         };
+         for (float side = 6; isOnItsWay(); side = -side) {
+             s.StandAt({side, 2});
+             s.SecondsWhile(isOnItsWay, 2);
          }
          return s.Stat();
-     }},
+     },
+     .expected = [](double without, Values v) { return without * (1 + 0.05 * std::floor(33 / v[0])); }},
     {.id = "S_CursedBlade",
      .units = {{"T_Pistol"}, {"T_Pistol", {3, 1}}, {"T_Pistol", {1, 3}}},
      .play =
@@ -493,7 +504,8 @@ const SkillTrials defence{
          s.game.Step(2);
          return WeightOf(s.Item()) / lost;
      },
-     .expected = &PlusFirst},
+     .expected = &PlusFirst,
+     .growsForGood = true},
 };
 
 }  // namespace
