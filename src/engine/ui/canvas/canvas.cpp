@@ -113,12 +113,13 @@ void Stand(Transform& transform, Vector3 middle, const Quaternion& rotation, Vec
 }  // namespace
 
 void Canvas::Fit() {
-    if (!IsRoot()) return;
-    const auto* scaler = TryGet<CanvasScaler>();
+    // First, since in a fight there is one for each unit. Of a canvas within another nobody asks the factor.
     if (mode_ == CanvasMode::World) {
         scaleFactor_ = 1;
         return;
     }
+    if (!IsRoot()) return;
+    const auto* scaler = TryGet<CanvasScaler>();
     const engine::Camera* camera = EventCamera();
     const Vector2 screen = World().Module<Screen>().Size();
     const Vector2 size = camera ? camera->PixelRect().Size() : screen;

@@ -31,6 +31,8 @@ public:
     // Appends the graphics under a point, topmost first; with `only`, those that lie directly on that canvas.
     void CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits, const Canvas* only = nullptr);
     bool CanBeHit();
+    // Mostly tells it at once, as for the bar over a unit.
+    bool IsKnownToBeMissed() { return !isStructureMarked_ && !CanBeHit(); }
 
 private:
     // A transform between the canvas and a graphic.

@@ -158,8 +158,10 @@ void Canvases::RankCanvas(Canvas& canvas) {
 void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
     ranks_.clear();
     places_.clear();
-    for (Canvas* canvas : canvases_)
+    for (Canvas* canvas : canvases_) {
+        if (canvas->content_->IsKnownToBeMissed()) continue;
         if (canvas->IsItem() && canvas->Root().IsLive() && canvas->content_->CanBeHit()) RankCanvas(*canvas);
+    }
     std::sort(ranks_.begin(), ranks_.end(), [this](const Rank& a, const Rank& b) {
         if (a.camera != b.camera) return a.camera > b.camera;
         const auto path = [this](const Rank& rank) {

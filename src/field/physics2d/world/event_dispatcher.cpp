@@ -1,6 +1,7 @@
 #include "field/physics2d/world/event_dispatcher.h"
 
 #include "engine/base/profiler_counter.h"
+#include "engine/base/scratch_list.h"
 
 #include <algorithm>
 
@@ -36,7 +37,7 @@ void EventDispatcher::Dispatch(std::vector<LightCollisionManifold>& manifolds, s
     currentKeys_.Clear();
     for (std::size_t at = 0; at < current.size(); ++at) {
         LookAhead(currentKeys_, current, at);
-        currentKeys_.FindOrAdd(current[at].PairKey, 0);
+        currentKeys_.FindOrAdd(current[at].PairKey, static_cast<std::int32_t>(at));
     }
 
     // Who leaves while this step is told belongs to the next one.
@@ -44,7 +45,22 @@ void EventDispatcher::Dispatch(std::vector<LightCollisionManifold>& manifolds, s
     leftIds_.Clear();
     for (const std::int32_t id : left_) leftIds_.FindOrAdd(static_cast<std::uint32_t>(id), 0);
 
-    const std::uint32_t clears = clears_;
+    const std::uint32_t clears = clears_, pass = ++passes_;
+    // Which contacts of the step before go on. Worth nothing once a listener has started another pass.
+    const engine::ScratchList<char> isLasting;
+    isLasting->resize(previous_.size());
+    // Most contacts last and stand in the same order as before: only where the lists part is one looked up.
+    std::size_t expected = 0;
+    const auto wasThere = [&](std::uint64_t pairKey) {
+        if (expected >= previous_.size() || previous_[expected].PairKey != pairKey) {
+            const std::int32_t found = previousKeys_.Find(pairKey);
+            if (found < 0) return false;
+            expected = static_cast<std::size_t>(found);
+        }
+        if (pass == passes_) isLasting[expected] = true;
+        ++expected;
+        return true;
+    };
     for (std::size_t at = 0; leftCount > 0 && at < previous_.size(); ++at) {
         const LightCollisionManifold& contact = previous_[at];
         if (!IsInterrupted(contact.PairKey) || currentKeys_.Find(contact.PairKey) < 0) continue;
@@ -53,15 +69,14 @@ void EventDispatcher::Dispatch(std::vector<LightCollisionManifold>& manifolds, s
     }
     for (std::size_t at = 0; at < current.size(); ++at) {
         const LightCollisionManifold& manifold = current[at];
-        LookAhead(previousKeys_, current, at);
         // A listener has ended the world, and with it all contacts.
         if (clears != clears_) return;
-        const bool isNew = previousKeys_.Find(manifold.PairKey) < 0 || IsInterrupted(manifold.PairKey);
+        const bool isNew = !wasThere(manifold.PairKey) || IsInterrupted(manifold.PairKey);
         ++(isNew ? counts_.enter : counts_.stay);
         Report(isNew ? LightContactPhase::Enter : LightContactPhase::Stay, manifold);
     }
     for (std::size_t at = 0; at < previous_.size(); ++at) {
-        LookAhead(currentKeys_, previous_, at);
+        if (pass == passes_ && isLasting[at]) continue;
         if (currentKeys_.Find(previous_[at].PairKey) >= 0) continue;
         ++counts_.exit;
         const LightCollisionManifold ended = previous_[at];

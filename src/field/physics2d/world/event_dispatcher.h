@@ -34,7 +34,7 @@ private:
     std::vector<std::int32_t> left_;
     KeyIndex leftIds_;
     Counts counts_;
-    std::uint32_t clears_ = 0;
+    std::uint32_t clears_ = 0, passes_ = 0;
 };
 
 }  // namespace game
