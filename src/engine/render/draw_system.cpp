@@ -95,10 +95,16 @@ void DrawSystem::Fill(const Camera* camera) {
     blockCount_ = 1;
     groups_.assign(1, nullptr);
     ++list_;
-    const Rect view = camera ? camera->WorldRect() : Rect{};
+    View view{.camera = camera};
+    if (camera) {
+        view.area = camera->WorldRect();
+        // The area tells nothing for a camera that looks down on a stage with depth.
+        view.isFlat = camera->isOrthographic &&
+                      Approximately(camera->Transform().Rotation() * Vector3{0, 0, 1}, Vector3{0, 0, 1});
+    }
     for (std::uint32_t i = 0; i < items_.size(); ++i) {
         DrawItem& item = *items_[i];
-        if (!IsSeen(item, camera, view)) continue;
+        if (!IsSeen(item, view)) continue;
         FindHolders(item);
         order_.Add(BlockOf(item.group_), sorting_layers::RankOf(item.sortingLayer), item.order,
                    item.bounds.center.z, item.id_, i);
@@ -106,19 +112,17 @@ void DrawSystem::Fill(const Camera* camera) {
     }
     order_.Sort();
     hasCovers_ = false;
-    if (camera && camera->isOrthographic) DrawCovers(*camera, view);
+    if (camera && camera->isOrthographic) DrawCovers(*camera, view.area);
     DrawBlock(0);
 }
 
-bool DrawSystem::IsSeen(const DrawItem& item, const Camera* camera, const Rect& view) const {
-    if (!camera) return item.target == DrawTarget::Overlay;
-    if (item.target == DrawTarget::Overlay) return false;
-    if (item.target == DrawTarget::OneCamera ? item.camera.Get() != camera
-                                             : !camera->Draws(item.object_->Layer()))
-        return false;
-    if (item.isAlwaysVisible || !camera->isOrthographic || Overlaps(item.bounds, view)) return true;
-    // The view's box tells nothing for a camera that looks down on a stage with depth.
-    return !Approximately(camera->Transform().Rotation() * Vector3{0, 0, 1}, Vector3{0, 0, 1});
+bool DrawSystem::IsSeen(const DrawItem& item, const View& view) {
+    if (!view.camera || item.target == DrawTarget::Overlay)
+        return !view.camera && item.target == DrawTarget::Overlay;
+    // First, since it needs nothing but the item itself.
+    if (view.isFlat && !item.isAlwaysVisible && !Overlaps(item.bounds, view.area)) return false;
+    return item.target == DrawTarget::OneCamera ? item.camera.Get() == view.camera
+                                                : view.camera->Draws(item.object_->Layer());
 }
 
 // Most neighbours in the list belong to one figure.

@@ -67,7 +67,14 @@ private:
     void Show(const DrawView& view);
     // Lists what the camera sees, or the overlay canvases without one, and puts it into the sink in order.
     void Fill(const Camera* camera);
-    bool IsSeen(const DrawItem& item, const Camera* camera, const Rect& view) const;
+    struct View {
+        // Null for the overlay canvases.
+        const Camera* camera = nullptr;
+        Rect area;
+        // What lies outside the area isn't seen.
+        bool isFlat = false;
+    };
+    static bool IsSeen(const DrawItem& item, const View& view);
     // Brings the item's group and shift up to date.
     void FindHolders(DrawItem& item);
     const DrawShift* ShiftOf(const SceneObject& object);
