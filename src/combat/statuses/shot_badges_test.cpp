@@ -42,7 +42,7 @@ TEST_F(ShotBadges, SayWhatTheNextHitAddsWithNeighbours) {
                            {"T_BurstRedArrow", EItemTag::Blood, 4}}) {
         TowerBase& gun = PutBeside(row.gun, row.family, row.neighbours);
         const GameplayTooltipSnapshot badges = gun.Tooltip()->ReadGameplayTooltip(&gun.Object());
-        const EnemyBase& dummy = DummyNear(gun, {-2, 0});
+        const EnemyBase& dummy = DummyNear(gun, {2.5f, 0});
         EXPECT_TRUE(RunUntil([&] { return HealthLost(dummy) > 0; }));
         Step(3);
         EXPECT_EQ(dummy.PoisonRuntime()->GetPoisonStack(&dummy), badges.Poison) << row.gun << row.neighbours;
