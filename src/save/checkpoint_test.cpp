@@ -575,6 +575,19 @@ TEST_F(Checkpoint, ADamagedFileLosesOnlyItsBadEntries) {
     ExpectRunToBe(before);
 }
 
+// Its card has words and numbers for no level beyond.
+TEST_F(Checkpoint, ASkillThatOnceHadMoreLevelsComesBackWithItsHighest) {
+    StartAtFirstShop(*this);
+    GrantSkill(*this, "S_Recoverer", SkillRecord("S_Recoverer").MaxStack);
+    const RunDescription before = SaveAndDescribeRun();
+    WriteChanged(ReadTextFile(RunFile()), [](std::string_view key, JsonValue& list) {
+        if (key != "Skills_List") return;
+        for (JsonValue& skill : list.Items()) skill.Set("value", skill.Find("value")->AsInt32() + 1);
+    });
+    ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+    ExpectRunToBe(before);
+}
+
 TEST_F(Checkpoint, SpecialTilesThatTheFileHasWrongAreDealtAnew) {
     const auto countTiles = [] {
         const RunCheckpointData& run = *Saves().CurrentRun();
