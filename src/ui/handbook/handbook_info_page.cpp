@@ -113,11 +113,15 @@ void Page::DescribeItem(const EntityDataSO& record) {
     if (const auto* tower = dynamic_cast<const TowerDataSO*>(&record)) {
         TowerTooltipData figures;
         figures.Fill(*tower);
+        figures.SetFiguresOnBoard();
         for (const std::string& text : TowerTooltipDisplayer::DescribeMechanisms(figures)) AddItemText(text);
         AddItemText(Join(TowerTooltipDisplayer::DescribeFigures(figures), "    "));
     } else if (const auto* gene = dynamic_cast<const GeneDataSO*>(&record)) {
+        GeneTooltipData figures;
+        figures.Fill(*gene);
+        figures.SetFiguresOnBoard();
         AddItemText(ItemTooltipDisplayer::DescribeFigure(LocalizationKit::GetLocalizedText("Tooltip", "Hp"),
-                                                         ToText(gene->Hp)));
+                                                         figures.HealthText()));
     }
 }
 
@@ -169,8 +173,11 @@ void Page::UpdateEnemyTagInfo(const EnemyTagSO& tag) {
 
 void Page::UpdateObstacleInfo(const ObstacleDataSO& obstacle) {
     ShowName(Texts::GetObstacleDisplayName(obstacle));
-    ShowLine(*rarityText, Format("{0}{1}{2:0.##}", LocalizationKit::GetLocalizedText("Tooltip", "Durability"),
-                                 Texts::UsesChineseEnemyLabels() ? "：" : ": ", obstacle.Hp));
+    ObstacleTooltipData figures;
+    figures.Fill(obstacle);
+    figures.SetFiguresOnBoard();
+    ShowLine(*rarityText, Format("{0}{1}{2}", LocalizationKit::GetLocalizedText("Tooltip", "Durability"),
+                                 Texts::UsesChineseEnemyLabels() ? "：" : ": ", figures.HealthText()));
     UpdateArchiveDescription(Texts::GetObstacleDescription(obstacle), kTopPadding);
 }
 

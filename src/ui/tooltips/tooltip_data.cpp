@@ -4,10 +4,12 @@
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
 #include "combat/content/rules/link_effect_targets.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/format.h"
 #include "engine/language/language.h"
 #include "field/entities/tower_stat_limits.h"
+#include "run/modes/difficulty_manager.h"
 
 #include <algorithm>
 #include <cmath>
@@ -104,6 +106,32 @@ void TerrainTooltipData::RefreshDesertMirage() {
 std::string IUnitTooltipData::HealthText() const {
     const bool isHurt = Attributes && Attributes->health < Attributes->maximumHealth;
     return isHurt ? Format("{0:F0}/{1}", Hp, Attributes->maximumHealth) : Format("{0:F0}", Hp);
+}
+
+void IUnitTooltipData::SetLiveFigures(const UnitState* state) {
+    if (!state) return;
+    Attributes = state->CaptureReadView();
+    Hp = static_cast<float>(Attributes->health);
+    if (auto* tower = dynamic_cast<TowerTooltipData*>(this))
+        TowerTooltipCombatUtility::SetCommittedStats(*tower, Attributes);
+}
+
+void IUnitTooltipData::SetFiguresOnBoard(const UnitState* state) {
+    const DifficultyManager* difficulty = DifficultyManager::TryGetExisting();
+    auto* tower = dynamic_cast<TowerTooltipData*>(this);
+    const float health = Hp, range = tower ? tower->AttackRange : 0;
+    SetLiveFigures(state);
+    if (!difficulty) return;
+    if (dynamic_cast<ObstacleTooltipData*>(this)) {
+        Hp = std::max(1.0f,
+                      std::nearbyint((1 + difficulty->GetResolvedValue("Obstacle_HP_Add") / 100) * health));
+        return;
+    }
+    const float left = std::max(1.0f, std::nearbyint(health * difficulty->GetItemDurabilityMultiplier()));
+    const float most = state ? static_cast<float>(state->ReadMaximumHealth()) : health;
+    if (left < health) Hp = std::min(Hp, most - health + left);
+    // Summed up as on the board, or the last digit may differ.
+    if (tower) tower->AttackRange += range * difficulty->GetWeaponRangeMultiplier() - range;
 }
 
 void TerrainTooltipData::RefreshSnowAmplifier() {

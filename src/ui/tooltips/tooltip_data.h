@@ -19,6 +19,7 @@ namespace game {
 class GeneDataSO;
 class ObstacleDataSO;
 class TowerDataSO;
+class UnitState;
 
 inline constexpr const char* TooltipTableName = "Tooltip";
 
@@ -59,6 +60,11 @@ struct IUnitTooltipData : ITooltipData {
 
     // Of a hurt unit, also how much it has when it is whole: "42/120".
     std::string HealthText() const;
+    // Those of a living unit; null leaves the content's.
+    void SetLiveFigures(const UnitState* state);
+    // The run's difficulty changes health and range of what stands on the board. Whatever doesn't stand there
+    // shows what it would have: a stored item, or without a state an offer, a recipe's product, a page.
+    void SetFiguresOnBoard(const UnitState* state = nullptr);
 };
 
 struct TowerTooltipData : IUnitTooltipData {

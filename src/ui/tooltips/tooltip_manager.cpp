@@ -186,6 +186,7 @@ void TooltipManager::ShowContent(const Content* content, TooltipDisplayer* panel
     if (!panel) return;
     const auto record = std::make_shared<Record>();
     record->Fill(*content);
+    record->SetFiguresOnBoard();
     panel->SetUsageContext(beside && beside->TryGet<FieldItem>() ? Usage::Field : Usage::Default);
     panel->SetData(record);
     panel->SetPosForHB(DisplayPointOf(beside));

@@ -14,7 +14,6 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "mechanics/links/link_manager.h"
-#include "run/modes/difficulty_manager.h"
 #include "skills/skill_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/tooltips/tooltip_buff_badges.h"
@@ -33,28 +32,6 @@ namespace {
 TooltipBuffBadgeUtility::TokenTags OwnedTokenTags() {
     const TooltipManager* manager = TooltipManager::TryGetExisting();
     return manager ? manager->OwnedTokenTags() : nullptr;
-}
-
-void SetLiveFigures(IUnitTooltipData& record, const UnitState* state) {
-    if (!state) return;
-    record.Attributes = state->CaptureReadView();
-    record.Hp = static_cast<float>(record.Attributes->health);
-    if (auto* tower = dynamic_cast<TowerTooltipData*>(&record))
-        TowerTooltipCombatUtility::SetCommittedStats(*tower, record.Attributes);
-}
-
-// The run's difficulty takes health and range from what stands on the board. An offer and a stored item show
-// what they will have there. `state` is null for an offer.
-void SetFiguresOnBoard(IUnitTooltipData& record, const UnitState* state) {
-    const DifficultyManager* difficulty = DifficultyManager::TryGetExisting();
-    auto* tower = dynamic_cast<TowerTooltipData*>(&record);
-    const float health = record.Hp, range = tower ? tower->AttackRange : 0;
-    SetLiveFigures(record, state);
-    if (!difficulty) return;
-    const float left = std::max(1.0f, std::nearbyint(health * difficulty->GetItemDurabilityMultiplier()));
-    const float most = state ? static_cast<float>(state->ReadMaximumHealth()) : health;
-    if (left < health) record.Hp = std::min(record.Hp, most - health + left);
-    if (tower) tower->AttackRange -= range * (1 - difficulty->GetWeaponRangeMultiplier());
 }
 
 // The one tag that a stored item will have on the field in place of its own.
@@ -139,7 +116,7 @@ void TowerTooltipTrigger::SetTooltipData() {
     record.Fill(*tower->Data());
     record.MechTagEffectState = LinkManager::GetTagEffectState(tower, 0);
     record.MechTagEffectState2 = LinkManager::GetTagEffectState(tower, 1);
-    SetLiveFigures(record, tower->UnitState());
+    record.SetLiveFigures(tower->UnitState());
     record.Tags = tower->Tags();
     record.Rarity = static_cast<std::int32_t>(tower->Rarity());
     TooltipBuffBadgeUtility::BuildForTower(tower, OwnedTokenTags(), record.BuffBadges);
@@ -150,7 +127,7 @@ void GeneTooltipTrigger::SetTooltipData() {
     if (!gene || !gene->Data()) return;
     auto& record = Record<GeneTooltipData>();
     record.Fill(*gene->Data());
-    SetLiveFigures(record, gene->UnitState());
+    record.SetLiveFigures(gene->UnitState());
     record.Tags = gene->Tags();
     TooltipBuffBadgeUtility::BuildForGene(gene, OwnedTokenTags(), record.BuffBadges);
 }
@@ -160,20 +137,20 @@ void ObstacleTooltipTrigger::SetTooltipData() {
     if (!obstacle || !obstacle->Data()) return;
     auto& record = Record<ObstacleTooltipData>();
     record.Fill(*obstacle->Data());
-    SetLiveFigures(record, obstacle->UnitState());
+    record.SetLiveFigures(obstacle->UnitState());
 }
 
 void ShopItemTrigger::SetTooltipData() {
     const auto* offer = TryGet<ShopItem>();
     if (IUnitTooltipData* record = offer ? FillFromContent(offer->ID()) : nullptr)
-        SetFiguresOnBoard(*record, nullptr);
+        record->SetFiguresOnBoard();
 }
 
 void StorageBoxItemTrigger::SetTooltipData() {
     const auto* item = TryGet<StorageBoxItem>();
     IUnitTooltipData* record = item ? FillFromContent(item->ID()) : nullptr;
     if (!record) return;
-    SetFiguresOnBoard(*record, item->UnitState());
+    record->SetFiguresOnBoard(item->UnitState());
     if (const std::optional<EItemTag> tag = OverridingTagOf(*item)) record->Tags = {*tag};
 }
 

@@ -23,6 +23,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/input_helper.h"
 #include "skills/hud/skill_inventory_system.h"
+#include "testing/family_trial.h"
 #include "testing/play_difficulty.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -31,6 +32,7 @@
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
 #include "testing/play_units.h"
+#include "ui/recipe_help/recipe_help_parts.h"
 #include "ui/tooltips/item_tooltip_displayers.h"
 #include "ui/tooltips/mechanism_explanations.h"
 #include "ui/tooltips/tooltip_manager.h"
@@ -218,22 +220,52 @@ TEST_F(Tooltips, EveryTowerOnTheFieldShowsItsOwnFigures) {
     }
 }
 
-TEST_F(Tooltips, AnOfferAndAStoredItemShowWhatTheDifficultyLeavesThemOnTheBoard) {
+// An offer, a stored item, what a combination would make, and the same item on the board.
+TEST_F(Tooltips, AnItemHasTheSameHealthAndRangeWhereverItIsShown) {
     StartOnOpenBoard(*this);
     ImposeDifficulty(*this, {{"Item_Durability_Sub", "45"}, {"Weapon_Range_Sub", "30"}});
-    const auto figures = [&](const Aim& aim) {
-        MoveTo(AimAtCell({0, 0}));
-        Run(0.3);
-        Hover(aim);
-        return TowerPanel().HpText->Text() + " health, range " + TowerPanel().AttackRangeText->Text();
+    const auto shown = [&]() -> std::string {
+        if (TowerPanel().IsShown())
+            return TowerPanel().HpText->Text() + " health, range " + TowerPanel().AttackRangeText->Text();
+        return GenePanel().IsShown() ? dynamic_cast<GeneTooltipDisplayer&>(GenePanel()).hpText->Text() : "";
     };
-    PutUnit(*this, "T_AK47", kLeft);
-    const std::string onBoard = figures(AimAtCell(kLeft));
-    StockShop(*this, {"T_AK47"});
-    EXPECT_EQ(figures(*ShopSlotAt(0).ShopItem()), onBoard);
-    const StorageBoxItem& stored = DropIntoTray(*this, "T_AK47");
-    Run(2);
-    EXPECT_EQ(figures(stored), onBoard);
+    const auto lookAway = [&] {
+        MoveTo(AimAtCell({0, 0}));
+        Run(0.1);
+    };
+    const auto read = [&](const Aim& aim) {
+        lookAway();
+        Hover(aim);
+        return shown();
+    };
+    const auto trial = [&](const std::string& id) {
+        const Ref<FieldItem> item = &PutUnit(*this, id, kRight).Get<FieldItem>();
+        const std::string onBoard = read(AimAtCell(kRight));
+        item->Dead();
+        StockShop(*this, {id});
+        const std::string offered = read(*ShopSlotAt(0).ShopItem());
+        lookAway();
+        recipe_help::ShowItemTooltip(id, ShopSlotAt(0).Object());
+        const std::string made = shown();
+        recipe_help::HideItemTooltip();
+        const Ref<StorageBoxItem> stored = &DropIntoTray(*this, id);
+        const std::string kept = read(*stored);
+        World().Destroy(stored->Object());
+        Run(0.2);
+        if (!onBoard.empty() && offered == onBoard && made == onBoard && kept == onBoard)
+            return std::string();
+        return Format("on the board {0}, offered {1}, made {2}, kept {3}", onBoard, offered, made, kept);
+    };
+    const char* kOwnWeight = "Its own weight makes it reach farther on the board.";
+    const FamilyException exceptions[] = {{"T_FortressArrayCannon", kOwnWeight},
+                                          {"T_FrozenForcewave", kOwnWeight},
+                                          {"T_ImpactGenerator", kOwnWeight}};
+    std::vector<std::string> items;
+    for (const auto& [id, tower] : GameBlackBoard::TowersSO)
+        if (tower->CanSell) items.push_back(id);
+    for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+        if (gene->CanSell) items.push_back(id);
+    EXPECT_EQ(FaultsAmong(SomeOf(items, 10, {"T_AcidGun"}), trial, exceptions), "");
 }
 
 TEST_F(Tooltips, ManyBadgesStayOnTheScreenAndOffTheirGun) {
