@@ -1,5 +1,7 @@
 #include "engine/base/test_mode.h"
 #include "engine/render/light.h"
+#include "engine/render/occluder.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -157,6 +159,25 @@ TEST_F(Maps, ALandAndItsTilesAreTheSameAfterContinuing) {
         ContinueFromTitle(*this);
         Run(1);
         EXPECT_EQ(describe(), before);
+    }
+}
+
+// They stand some four tiles above the uppermost row, and trees hide who is behind them.
+TEST_F(Maps, NoTreeHidesWhoShootsAtTheUppermostRow) {
+    StartAtFirstShop(*this);
+    for (const char* land : {"Forest", "Crystal", "Snow", "Desert"}) {
+        GoTo(land);
+        int trees = 0;
+        for (const Occluder* tree : World().FindAll<Occluder>()) {
+            const auto& picture = tree->Get<SpriteRenderer>();
+            if (!picture.IsLive()) continue;
+            ++trees;
+            const Vector3 low = picture.Bounds().Min(), high = picture.Bounds().Max();
+            for (Vector2 body{-6, 7.6f}; body.x <= 6; ++body.x)
+                EXPECT_FALSE(low.x < body.x && body.x < high.x && low.y < body.y && body.y < high.y)
+                    << land << ", " << body.x;
+        }
+        EXPECT_GT(trees, 50);
     }
 }
 
