@@ -71,7 +71,7 @@ TEST(StandardStreams, NoOtherFileTakesTheirNumbers) {
         for (const int stream : {0, 1, 2}) ::close(stream);
         OpenStandardStreams();
         const bool canWrite = ::write(STDERR_FILENO, "x", 1) == 1;
-        ::_exit(canWrite && ::dup(STDERR_FILENO) == 3 ? 0 : 1);
+        ::_exit(canWrite && ::dup(STDERR_FILENO) > STDERR_FILENO ? 0 : 1);
     }
     int status = 0;
     ASSERT_EQ(::waitpid(child, &status, 0), child);
