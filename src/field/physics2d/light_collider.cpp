@@ -100,6 +100,10 @@ bool LightCollider2D::CanCollideWith(const LightCollider2D* other) const {
            (other->collisionMask_.bits & LayerBit(Layer())) != 0;
 }
 
+bool LightCollider2D::IsDebugColliding() const {
+    return LightPhysicsSystem::HadContact(*this);
+}
+
 std::int32_t LightCollider2D::Layer() const {
     return Object().Layer();
 }

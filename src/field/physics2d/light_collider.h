@@ -45,8 +45,8 @@ public:
     LightColliderSnapshot CreateSnapshot() const override;
 
     bool CanCollideWith(const LightCollider2D* other) const;
-    // Contacts in the last physics step; counted only while somebody listens.
-    bool IsDebugColliding() const { return debugCollisionCount_ > 0; }
+    // Whether it had a contact in the last physics step; known only while somebody listens.
+    bool IsDebugColliding() const;
 
     // ---- listeners
     void RefreshListenerCache();
@@ -71,8 +71,6 @@ public:
     bool TryReadPose(LightColliderTransformData& pose) override;
     bool ListensTo(LightContactPhase phase) const override;
     void Dispatch(LightContactPhase phase, const LightContactView& contact) override;
-    void ClearDebugCollisionState() override { debugCollisionCount_ = 0; }
-    void MarkDebugCollision() override { ++debugCollisionCount_; }
 
 protected:
     virtual void WriteSnapshot(LightColliderSnapshot& snapshot) const = 0;
@@ -102,7 +100,6 @@ private:
     ListenerList<ILightCollisionExitListener2D> exitListeners_;
     // Bound from outside, and the one in force.
     Ref<LightBody2D> explicitOwnerBody_, ownerBody_;
-    std::int32_t debugCollisionCount_ = 0;
     TransformPose pose_;
 };
 

@@ -129,6 +129,10 @@ void LightPhysicsSystem::NotifyQueryPoseChanged() {
     if (instance_) instance_->world_.NotifyQueryPoseChanged();
 }
 
+bool LightPhysicsSystem::HadContact(const LightCollider2D& collider) {
+    return instance_ && instance_->world_.Dispatcher().HadContact(collider.ColliderId());
+}
+
 void LightPhysicsSystem::OnEnable() {
     instance_ = this;
     World().Module<LightPhysicsSteps>().systems.push_back(this);

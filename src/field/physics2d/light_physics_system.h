@@ -70,6 +70,7 @@ public:
     static void MarkColliderStateDirty(LightCollider2D* collider);
     static void MarkColliderShapeDirty(LightCollider2D* collider);
     static void NotifyQueryPoseChanged();
+    static bool HadContact(const LightCollider2D& collider);
 
     void OnEnable() override;
     void OnDisable() override;

@@ -261,7 +261,7 @@ void RunQueries(benchmark::State& state, float radius) {
                 scene.world, LightPhysicsMath::CreateCircleQuery(search.position, radius),
                 [](const ColliderSource& collider) { return collider.Layer() == 0; },
                 [&](std::int32_t index, ColliderSource&) {
-                    found.push_back(scene.world.Registry().GetColliderRef(index));
+                    found.push_back(scene.world.Registry().Colliders()[static_cast<std::size_t>(index)]);
                 });
             total += found.size();
         }

@@ -54,6 +54,7 @@ void ColliderRegistry::Register(ColliderSource* collider) {
     snapshots_.insert(snapshots_.begin() + at, LightColliderSnapshot{});
     traits_.insert(traits_.begin() + at, PairTraits{});
     structureDirty_ = true;
+    ++placesRevision_;
 }
 
 void ColliderRegistry::Unregister(ColliderSource* collider) {
@@ -94,6 +95,7 @@ void ColliderRegistry::RemoveAt(std::int32_t index) {
     snapshots_.erase(snapshots_.begin() + static_cast<std::ptrdiff_t>(last));
     traits_[at] = traits_[last];
     traits_.erase(traits_.begin() + static_cast<std::ptrdiff_t>(last));
+    ++placesRevision_;
 }
 
 void ColliderRegistry::Sync() {
@@ -145,9 +147,11 @@ ColliderRegistry::Changes ColliderRegistry::RefreshSnapshots(std::int32_t begin,
         // Others may have put the collider at a pose of its own, so its bounds decide, not its transform.
         const bool hasMoved = fresh.BoundsMin != snapshot.BoundsMin || fresh.BoundsMax != snapshot.BoundsMax;
         (fresh.IsStatic ? changes.statics : changes.dynamics) |= hasMoved;
-        changes.listeners |= collider.HasCollisionListeners();
         snapshot = fresh;
         traits_[at] = TraitsOf(fresh);
+        if (!collider.HasCollisionListeners()) continue;
+        changes.listeners = true;
+        traits_[at].hearsStay = collider.ListensTo(LightContactPhase::Stay);
     }
     return changes;
 }
@@ -205,15 +209,17 @@ bool ColliderRegistry::ClearInjectedSnapshots() {
 
 void ColliderRegistry::ResetRuntimeState() {
     for (const auto& ref : colliders_) Release(ref.Get());
-    const std::int32_t revisions[] = {staticRevision_, dynamicRevision_, injectedRevision_};
+    const std::int32_t revisions[] = {staticRevision_, dynamicRevision_, injectedRevision_, placesRevision_};
     *this = {};
     staticRevision_ = revisions[0];
     dynamicRevision_ = revisions[1];
     injectedRevision_ = revisions[2];
+    placesRevision_ = revisions[3] + 1;
 }
 
 ColliderSource* ColliderRegistry::GetCollider(std::int32_t index) const {
-    return index >= 0 && index < ComponentCount() ? GetColliderRef(index).Get() : nullptr;
+    return index >= 0 && index < ComponentCount() ? colliders_[static_cast<std::size_t>(index)].Get()
+                                                  : nullptr;
 }
 
 bool ColliderRegistry::TryGetSnapshot(std::int32_t index, LightColliderSnapshot& snapshot) const {

@@ -21,6 +21,7 @@ public:
         std::uint8_t layer;
         bool isStatic;
         bool isTrigger;
+        bool hearsStay = false;
     };
 
     void Register(ColliderSource* collider);
@@ -45,9 +46,9 @@ public:
     bool HasInjectedSnapshots() const { return snapshots_.size() > colliders_.size(); }
     // Null for injected ones and for what is gone.
     ColliderSource* GetCollider(std::int32_t index) const;
-    const engine::Ref<ColliderSource>& GetColliderRef(std::int32_t index) const {
-        return colliders_[static_cast<std::size_t>(index)];
-    }
+    std::span<const engine::Ref<ColliderSource>> Colliders() const { return colliders_; }
+    // Changes whenever a collider comes, goes or changes its place.
+    std::int32_t PlacesRevision() const { return placesRevision_; }
     // All zero, and false, for an index that doesn't exist.
     bool TryGetSnapshot(std::int32_t index, LightColliderSnapshot& snapshot) const;
 
@@ -99,7 +100,7 @@ private:
     std::vector<std::int32_t> staticIndices_, dynamicIndices_, injectedStaticIndices_,
         injectedDynamicIndices_;
     Layers layers_, injectedLayers_;
-    std::int32_t staticRevision_ = 1, dynamicRevision_ = 1, injectedRevision_ = 1;
+    std::int32_t staticRevision_ = 1, dynamicRevision_ = 1, injectedRevision_ = 1, placesRevision_ = 1;
     bool hasListeners_ = false;
     bool structureDirty_ = true, staticShapesDirty_ = true, dynamicShapesDirty_ = true;
 };

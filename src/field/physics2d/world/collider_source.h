@@ -30,17 +30,15 @@ public:
     // Where the collider stands now: its transform, or its body's pose. False while it is switched off.
     virtual bool TryReadPose(LightColliderTransformData& pose) = 0;
 
-    // The next three are called from several threads at once, for different colliders.
+    // The next four are called from several threads at once, for different colliders.
     virtual void SyncRuntimeState(const LightColliderTransformData& pose) = 0;
     virtual LightColliderSnapshot CreateSnapshot() const = 0;
     virtual bool HasCollisionListeners() const = 0;
-
     // Whether telling it of such a contact reaches anybody. In a crowd thousands of contacts last from step
     // to step, and hardly anybody wants to hear that.
     virtual bool ListensTo(LightContactPhase phase) const = 0;
+
     virtual void Dispatch(LightContactPhase phase, const LightContactView& contact) = 0;
-    virtual void ClearDebugCollisionState() {}
-    virtual void MarkDebugCollision() {}
 
     // The place in the registry; changes when other colliders leave. −1 = not registered.
     std::int32_t RuntimeIndex() const { return place_.index; }

@@ -49,14 +49,9 @@ std::int64_t DivideUp(std::int64_t value, std::int64_t by) {
 
 }  // namespace
 
-LightContactView LightCollisionManifold::CreateInfoFor(const ColliderSource* collider) const {
-    const bool isFirst = First == collider;
-    return {isFirst ? Second : First, isFirst ? Normal : -Normal, ContactPoint, Penetration};
-}
-
 void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridManager& grid,
                             std::uint32_t flags, Pairs pairs) {
-    Reset(registry, flags);
+    Reset();
     const bool hasDynamics = registry.DynamicSnapshotCount() > 0;
     if (!hasDynamics || (registry.ActiveLayerMask() & registry.ActiveCollisionMaskUnion()) == 0) return;
 
@@ -71,15 +66,12 @@ void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridM
     WriteOutputs(registry, flags);
 }
 
-void CollisionPipeline::Reset(const ColliderRegistry& registry, std::uint32_t flags) {
+void CollisionPipeline::Reset() {
     for (Hits& hits : hits_) hits.clear();
     manifolds_.clear();
     rawResults_.clear();
     bodyContacts_.Clear();
     counters_ = {.CandidateBufferCapacity = counters_.CandidateBufferCapacity};
-    if (flags & DebugState)
-        for (std::int32_t index = 0; index < registry.ComponentCount(); ++index)
-            if (ColliderSource* collider = registry.GetCollider(index)) collider->ClearDebugCollisionState();
 }
 
 void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid,
@@ -252,22 +244,18 @@ void CollisionPipeline::WriteOutputs(const ColliderRegistry& registry, std::uint
                                        hit.Normal, hit.ContactPoint, hit.Penetration});
             if (flags & BodyResults)
                 if (const auto contact = MakeBodyContact(first, second, hit)) bodyContacts_.Add(*contact);
-            if (flags & CollisionEvents) AddManifold(registry, hit, (flags & DebugState) != 0);
+            if (flags & CollisionEvents) AddManifold(registry, hit);
         }
 }
 
-void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit,
-                                    bool marksDebug) {
-    // Injected snapshots stand behind the colliders, and have none.
+void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit) {
+    // Injected snapshots stand behind the colliders, and hear nothing.
     if (std::max(hit.FirstIndex, hit.SecondIndex) >= registry.ComponentCount()) return;
-    const engine::Ref<ColliderSource>& first = registry.GetColliderRef(hit.FirstIndex);
-    const engine::Ref<ColliderSource>& second = registry.GetColliderRef(hit.SecondIndex);
-    if (!first || !second) return;
-    manifolds_.push_back({LightPhysicsGridUtility::BuildStablePairKey(first.Id(), second.Id()), first, second,
-                          hit.Normal, hit.ContactPoint, hit.Penetration});
-    if (!marksDebug) return;
-    first->MarkDebugCollision();
-    second->MarkDebugCollision();
+    const PairTraits& first = registry.ActiveTraits()[static_cast<std::size_t>(hit.FirstIndex)];
+    const PairTraits& second = registry.ActiveTraits()[static_cast<std::size_t>(hit.SecondIndex)];
+    manifolds_.push_back({LightPhysicsGridUtility::BuildStablePairKey(first.instanceId, second.instanceId),
+                          hit.FirstIndex, hit.SecondIndex, hit.Normal, hit.ContactPoint, hit.Penetration,
+                          first.isStatic || second.isStatic, first.hearsStay || second.hearsStay});
 }
 
 void CollisionPipeline::Clear() {

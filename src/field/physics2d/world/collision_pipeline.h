@@ -1,8 +1,6 @@
 #pragma once
 
-#include "engine/base/ref.h"
 #include "field/physics2d/world/body_contact.h"
-#include "field/physics2d/world/collider_source.h"
 #include "field/physics2d/world/grids_by_layer.h"
 #include "field/physics2d/world/physics_math.h"
 
@@ -29,28 +27,24 @@ struct LightRawCollisionResult {
 
 // A touching pair of colliders.
 struct LightCollisionManifold {
+    // Of their ids, which last.
     std::uint64_t PairKey = 0;
-    engine::Ref<ColliderSource> First;
-    engine::Ref<ColliderSource> Second;
+    // Their places in the registry, which change when others leave.
+    std::int32_t First = 0;
+    std::int32_t Second = 0;
     // From the first toward the second.
     Vector2 Normal;
     Vector2 ContactPoint;
     float Penetration = 0;
-
-    // Whoever isn't the first counts as the second.
-    LightContactView CreateInfoFor(const ColliderSource* collider) const;
+    bool HasStatic = false;
+    // One of them wants to hear of it for as long as it lasts.
+    bool IsStayHeard = false;
 };
 
 // Finds the pairs that touch: those whose bounds overlap, from the grid, then by their exact shapes.
 class CollisionPipeline {
 public:
-    enum OutputFlags : std::uint32_t {
-        None = 0,
-        RawResults = 1,
-        BodyResults = 2,
-        CollisionEvents = 4,
-        DebugState = 8
-    };
+    enum OutputFlags : std::uint32_t { None = 0, RawResults = 1, BodyResults = 2, CollisionEvents = 4 };
     // InjectedAgainstColliders leaves out the pairs of two colliders and of two injected snapshots. It suits
     // thousands of bullets: they are looked up among the colliders, and never filed themselves.
     enum class Pairs { All, InjectedAgainstColliders };
@@ -105,7 +99,7 @@ private:
         bool forBodies = false;
     };
 
-    void Reset(const ColliderRegistry& registry, std::uint32_t flags);
+    void Reset();
     void FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid, bool forBodies);
     void FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid);
     void FindHits(const Search& search);
@@ -114,7 +108,7 @@ private:
     void SortHits(Hits& hits, std::int32_t indexCount);
     void CountChecks(const GridLayer& dynamics, const GridLayer* statics);
     void WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags);
-    void AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit, bool marksDebug);
+    void AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit);
 
     std::vector<Piece> pieces_;
     std::vector<std::int32_t> moving_, static_;

@@ -4,6 +4,7 @@
 #include "engine/base/scratch_list.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace game {
 namespace {
@@ -13,31 +14,21 @@ ProfilerCounter EnterPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.
 ProfilerCounter StayPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.Events.StayPairs");
 ProfilerCounter ExitPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.Events.ExitPairs");
 
-// The keys of a crowd's contacts don't fit the cache, so a walk through them asks for those ahead of it.
-void LookAhead(const KeyIndex& keys, const std::vector<LightCollisionManifold>& contacts, std::size_t at) {
-    constexpr std::size_t kAhead = 16;
-    if (at + kAhead < contacts.size()) keys.Prefetch(contacts[at + kAhead].PairKey);
-}
-
-void Report(LightContactPhase phase, const LightCollisionManifold& manifold) {
-    for (const engine::Ref<ColliderSource>* self : {&manifold.First, &manifold.Second}) {
-        // The first one's listeners may have switched off or destroyed the second.
-        ColliderSource* collider = self->Get();
-        if (collider && collider->ListensTo(phase) && collider->IsActiveAndEnabled())
-            collider->Dispatch(phase, manifold.CreateInfoFor(collider));
-    }
+// The order in which the pipeline lists them.
+bool IsBefore(const LightCollisionManifold& a, const LightCollisionManifold& b) {
+    return std::tie(a.HasStatic, a.First, a.Second) < std::tie(b.HasStatic, b.First, b.Second);
 }
 
 }  // namespace
 
-void EventDispatcher::Dispatch(std::vector<LightCollisionManifold>& manifolds, std::int32_t frame) {
+void EventDispatcher::Dispatch(const ColliderRegistry& registry,
+                               std::vector<LightCollisionManifold>& manifolds, std::int32_t frame) {
     if (counts_.frame != frame) counts_ = {.frame = frame};
-    std::vector<LightCollisionManifold> current = std::move(spare_);
-    current.swap(manifolds);
-    currentKeys_.Clear();
-    for (std::size_t at = 0; at < current.size(); ++at) {
-        LookAhead(currentKeys_, current, at);
-        currentKeys_.FindOrAdd(current[at].PairKey, static_cast<std::int32_t>(at));
+    Step current = std::exchange(spare_, {});
+    current.contacts.swap(manifolds);
+    if (current.placesRevision != registry.PlacesRevision()) {
+        current.colliders.assign(registry.Colliders().begin(), registry.Colliders().end());
+        current.placesRevision = registry.PlacesRevision();
     }
 
     // Who leaves while this step is told belongs to the next one.
@@ -45,53 +36,93 @@ void EventDispatcher::Dispatch(std::vector<LightCollisionManifold>& manifolds, s
     leftIds_.Clear();
     for (const std::int32_t id : left_) leftIds_.FindOrAdd(static_cast<std::uint32_t>(id), 0);
 
-    const std::uint32_t clears = clears_, pass = ++passes_;
-    // Which contacts of the step before go on. Worth nothing once a listener has started another pass.
-    const engine::ScratchList<char> isLasting;
-    isLasting->resize(previous_.size());
-    // Most contacts last and stand in the same order as before: only where the lists part is one looked up.
-    std::size_t expected = 0;
-    const auto wasThere = [&](std::uint64_t pairKey) {
-        if (expected >= previous_.size() || previous_[expected].PairKey != pairKey) {
-            const std::int32_t found = previousKeys_.Find(pairKey);
-            if (found < 0) return false;
-            expected = static_cast<std::size_t>(found);
-        }
-        if (pass == passes_) isLasting[expected] = true;
-        ++expected;
-        return true;
+    const std::uint32_t clears = clears_;
+    std::uint32_t pass = ++passes_;
+    const engine::ScratchList<char> isLasting, isNew;
+    Compare(current, *isLasting, *isNew);
+    const auto report = [&](LightContactPhase phase, const Step& step, std::size_t at) {
+        Report(phase, step, at);
+        // A listener has started another pass: its contacts are now the ones before.
+        if (std::exchange(pass, passes_) != passes_) Compare(current, *isLasting, *isNew);
     };
-    for (std::size_t at = 0; leftCount > 0 && at < previous_.size(); ++at) {
-        const LightCollisionManifold& contact = previous_[at];
-        if (!IsInterrupted(contact.PairKey) || currentKeys_.Find(contact.PairKey) < 0) continue;
+
+    for (std::size_t at = 0; leftCount > 0 && at < previous_.contacts.size(); ++at) {
+        if (!isLasting[at] || !IsInterrupted(previous_.contacts[at].PairKey)) continue;
         ++counts_.exit;
-        Report(LightContactPhase::Exit, LightCollisionManifold(contact));
+        report(LightContactPhase::Exit, previous_, at);
     }
-    for (std::size_t at = 0; at < current.size(); ++at) {
-        const LightCollisionManifold& manifold = current[at];
+    for (std::size_t at = 0; at < current.contacts.size(); ++at) {
         // A listener has ended the world, and with it all contacts.
         if (clears != clears_) return;
-        const bool isNew = !wasThere(manifold.PairKey) || IsInterrupted(manifold.PairKey);
-        ++(isNew ? counts_.enter : counts_.stay);
-        Report(isNew ? LightContactPhase::Enter : LightContactPhase::Stay, manifold);
+        const LightCollisionManifold& contact = current.contacts[at];
+        if (isNew[at] || IsInterrupted(contact.PairKey)) {
+            ++counts_.enter;
+            report(LightContactPhase::Enter, current, at);
+        } else {
+            ++counts_.stay;
+            if (contact.IsStayHeard) report(LightContactPhase::Stay, current, at);
+        }
     }
-    for (std::size_t at = 0; at < previous_.size(); ++at) {
-        if (pass == passes_ && isLasting[at]) continue;
-        if (currentKeys_.Find(previous_[at].PairKey) >= 0) continue;
+    for (std::size_t at = 0; at < previous_.contacts.size(); ++at) {
+        if (isLasting[at]) continue;
         ++counts_.exit;
-        const LightCollisionManifold ended = previous_[at];
-        Report(LightContactPhase::Exit, ended);
+        report(LightContactPhase::Exit, previous_, at);
     }
     if (clears != clears_) return;
     // A pass that a listener started may have taken some of them already.
     left_.erase(left_.begin(), left_.begin() + std::ptrdiff_t(std::min(leftCount, left_.size())));
-    std::swap(previousKeys_, currentKeys_);
-    previous_.swap(current);
-    spare_.swap(current);
-    spare_.clear();
+    spare_ = std::exchange(previous_, std::move(current));
+    spare_.contacts.clear();
     EnterPairCounter.Set(counts_.enter);
     StayPairCounter.Set(counts_.stay);
     ExitPairCounter.Set(counts_.exit);
+}
+
+// Tells which contacts of the step before go on, and which of the current ones are new. Most last and stand
+// in the same order as before, so a walk along both lists leaves few to be looked up: those that begin or
+// end, and those of a collider whose place has changed.
+void EventDispatcher::Compare(const Step& current, std::vector<char>& isLasting, std::vector<char>& isNew) {
+    const std::vector<LightCollisionManifold>&before = previous_.contacts, &now = current.contacts;
+    isLasting.assign(before.size(), false);
+    isNew.assign(now.size(), false);
+    endedKeys_.Clear();
+    const engine::ScratchList<std::size_t> begun;
+    std::size_t old = 0;
+    const auto passOver = [&] {
+        endedKeys_.FindOrAdd(before[old].PairKey, static_cast<std::int32_t>(old));
+        ++old;
+    };
+    for (std::size_t at = 0; at < now.size(); ++at) {
+        while (old < before.size() && before[old].PairKey != now[at].PairKey &&
+               IsBefore(before[old], now[at]))
+            passOver();
+        if (old < before.size() && before[old].PairKey == now[at].PairKey)
+            isLasting[old++] = true;
+        else
+            begun->push_back(at);
+    }
+    while (old < before.size()) passOver();
+    for (const std::size_t at : begun) {
+        const std::int32_t found = endedKeys_.Find(now[at].PairKey);
+        if (found >= 0)
+            isLasting[static_cast<std::size_t>(found)] = true;
+        else
+            isNew[at] = true;
+    }
+}
+
+void EventDispatcher::Report(LightContactPhase phase, const Step& step, std::size_t at) {
+    // Copies: a listener may have another pass take the step's place.
+    const LightCollisionManifold contact = step.contacts[at];
+    const engine::Ref<ColliderSource> pair[] = {step.colliders[static_cast<std::size_t>(contact.First)],
+                                                step.colliders[static_cast<std::size_t>(contact.Second)]};
+    for (const bool isFirst : {true, false}) {
+        // The first one's listeners may have switched off or destroyed the second.
+        ColliderSource* collider = pair[!isFirst].Get();
+        if (collider && collider->ListensTo(phase) && collider->IsActiveAndEnabled())
+            collider->Dispatch(phase, {pair[isFirst], isFirst ? contact.Normal : -contact.Normal,
+                                       contact.ContactPoint, contact.Penetration});
+    }
 }
 
 bool EventDispatcher::IsInterrupted(std::uint64_t pairKey) const {
@@ -101,8 +132,14 @@ bool EventDispatcher::IsInterrupted(std::uint64_t pairKey) const {
 void EventDispatcher::Clear() {
     ++clears_;
     left_.clear();
-    previous_.clear();
-    previousKeys_.Clear();
+    previous_.contacts.clear();
+}
+
+bool EventDispatcher::HadContact(std::int32_t colliderId) const {
+    const auto id = static_cast<std::uint32_t>(colliderId);
+    return std::ranges::any_of(previous_.contacts, [id](const LightCollisionManifold& contact) {
+        return contact.PairKey >> 32 == id || (contact.PairKey & 0xFFFFFFFFu) == id;
+    });
 }
 
 }  // namespace game

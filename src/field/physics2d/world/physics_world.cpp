@@ -137,8 +137,8 @@ void LightPhysicsWorld::PrepareView() {
 
 void LightPhysicsWorld::FindAndSolveContacts(bool recordsDiagnostics) {
     const bool tells = hasEvents_ && registry_.HasCollisionEventListeners();
-    const std::uint32_t events = CollisionPipeline::CollisionEvents | CollisionPipeline::DebugState;
-    pipeline_.Run(registry_, grid_, CollisionPipeline::BodyResults | (tells ? events : 0));
+    pipeline_.Run(registry_, grid_,
+                  CollisionPipeline::BodyResults | (tells ? CollisionPipeline::CollisionEvents : 0));
     if (recordsDiagnostics) RecordPipeline(0, 0);
     if (bodies_.IsSimulating()) {
         const bool hasSolved = bodies_.ResolveBodyCollisions(pipeline_.CurrentBodyResults());
@@ -146,7 +146,7 @@ void LightPhysicsWorld::FindAndSolveContacts(bool recordsDiagnostics) {
         isQueryPoseDirty_ |= hasSolved;
     }
     if (tells)
-        dispatcher_.Dispatch(pipeline_.CurrentManifolds(), frameNumber_());
+        dispatcher_.Dispatch(registry_, pipeline_.CurrentManifolds(), frameNumber_());
     else
         dispatcher_.Clear();
 }

@@ -1,4 +1,5 @@
 #include "engine/base/random.h"
+#include "engine/base/test_mode.h"
 #include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/overlap_query.h"
 #include "field/physics2d/world/physics_scene.h"
@@ -6,6 +7,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <map>
+#include <set>
 
 #ifdef GAME_SANITIZE
 // Part of the address sanitizer's library; the compiler comes without its header.
@@ -57,6 +60,51 @@ TEST_F(World, TellsOfContactsThatBeginLastAndEnd) {
     b.transform.WorldPosition.x = 5;
     EXPECT_EQ(StepAndRead(), "a-b-");
     EXPECT_EQ(StepAndRead(), "");
+}
+
+// Colliders wander, come and go, so that their places in the registry change from step to step.
+TEST(ContactEvents, TellEachColliderOfEachContactWhatBecameOfIt) {
+    for (engine::RandomTest test(20); test.Next();) {
+        engine::Random& random = test.Source();
+        PlainScene scene;
+        using Pair = std::pair<const ColliderSource*, const ColliderSource*>;
+        std::map<Pair, LightContactPhase> told, expected;
+        std::set<Pair> touching;
+        for (int i = 0; i < 30; ++i) {
+            PlainCollider& collider = scene.AddCircle({}, random.Range(0.2f, 1.5f));
+            collider.isStatic = random.Chance(30);
+            collider.listener = [&](LightContactPhase phase, const LightContactView& contact) {
+                EXPECT_TRUE(told.emplace(Pair{&collider, contact.Other.Get()}, phase).second) << "told twice";
+            };
+        }
+        for (int step = 0; step < 50; ++step) {
+            for (const auto& collider : scene.colliders) {
+                if (step == 0 || random.Chance(10))
+                    collider->transform.WorldPosition = random.InsideUnitCircle() * 4;
+                if (random.Chance(10)) collider->isEnabled = !collider->isEnabled;
+                if (collider->isEnabled) scene.world.RegisterCollider(collider.get());
+            }
+            told.clear();
+            scene.Step();
+            expected.clear();
+            for (const auto& a : scene.colliders)
+                for (const auto& b : scene.colliders) {
+                    const Pair pair{a.get(), b.get()};
+                    const bool was = touching.contains(pair);
+                    const bool is = a != b && a->isEnabled && b->isEnabled && !(a->isStatic && b->isStatic) &&
+                                    LightPhysicsMath::Overlaps(a->CreateSnapshot(), b->CreateSnapshot());
+                    if (is)
+                        touching.insert(pair);
+                    else
+                        touching.erase(pair);
+                    if (a->isEnabled && (was || is))
+                        expected[pair] = !was ? LightContactPhase::Enter
+                                         : is ? LightContactPhase::Stay
+                                              : LightContactPhase::Exit;
+                }
+            ASSERT_EQ(told, expected) << test.Run() << ", step " << step;
+        }
+    }
 }
 
 TEST_F(World, ASwitchedOffColliderHearsNothingMoreItsPartnerDoes) {
