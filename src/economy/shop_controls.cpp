@@ -115,7 +115,6 @@ void ShopRefreshBtn::OnDisable() {
 void ShopRefreshBtn::OnUpdate() {
     // Below this speed the game is paused or ending.
     constexpr float kLeastTimeScale = 0.5f;
-    CheckInteractable();
     const auto* keys = KeyBoardManager::TryGetExisting();
     if (!keys || !keys->GetKeyDown(EKeyBoardType::Refresh)) return;
     if (!refreshBtn || !CanRefreshByState() || Clock().TimeScale() < kLeastTimeScale) return;

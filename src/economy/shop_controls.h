@@ -61,6 +61,8 @@ public:
     void OnEnable() override;
     void OnStart() override { RefreshCostFromShopRules(); }
     void OnUpdate() override;
+    // After the routines: one of them sets down what was only for a moment in the hand.
+    void OnLateUpdate() override { CheckInteractable(); }
     void OnDisable() override;
 
 private:

@@ -74,6 +74,22 @@ void Turn(StorageBoxItem& item, std::int32_t clockwiseTimes) {
     if (clockwiseTimes > 0) item.GridUnit()->CellsGroup()->Rotate90Clockwise(clockwiseTimes);
 }
 
+// An item on its way to the hand isn't seen in the tray, unless it stays there.
+class PassingItem {
+public:
+    explicit PassingItem(const StorageBoxItem* item) : unit_(item ? item->GridUnit() : nullptr) {
+        if (unit_) unit_->SetShown(false);
+    }
+    PassingItem(const PassingItem&) = delete;
+    PassingItem& operator=(const PassingItem&) = delete;
+    ~PassingItem() {
+        if (unit_ && !unit_->isPicked) unit_->SetShown(true);
+    }
+
+private:
+    Ref<StorageBoxGridUnit> unit_;
+};
+
 // Finishes a new item. When a step refuses or fails, the item is destroyed and its state released with it.
 StorageBoxItem* FinishOrDiscard(StorageBoxItem* item, FunctionRef<bool()> finish) {
     if (!item) return nullptr;
@@ -416,7 +432,10 @@ Routine StorageBoxController::PickStoredItem(Ref<StorageBoxItem> item, bool plac
         return item && item->Object().IsActive() && hand && hand->InteractionVersion() == version &&
                unit_moves::IsShopPhase();
     };
+    const PassingItem passing(item.Get());
     co_await NextFrame();
+    // Once this frame is drawn: what is set down at once in the next one is never seen in the hand.
+    co_await EndOfFrame();
     if (!isUndisturbed() || hand->HasSelectedUnit() || item->IsCombinationInteractionLocked()) co_return;
     item->ResetVelocity();
     if (isFromFinger && !InputHelper::GetInput()) {

@@ -133,14 +133,18 @@ void StorageBoxGridUnit::SetRigidbodyEnable(bool isDynamic) {
     if (auto* body = TryGet<Body>()) body->kind = isDynamic ? BodyKind::Dynamic : BodyKind::Static;
 }
 
+void StorageBoxGridUnit::SetShown(bool isShown) {
+    if (SR()) SR()->SetEnabled(isShown);
+    if (SpriteRenderer* cells = CellsGroup()->SR())
+        cells->SetEnabled(isShown && !CellsGroup()->hideCellVisuals);
+}
+
 void StorageBoxGridUnit::SetInTray(bool isInTray) {
     SetCollsEnable(isInTray);
     Item().SetSelectionColliderEnabled(isInTray);
     SetRigidbodyEnable(isInTray);
     if (hull) hull->SetActive(isInTray);
-    if (SR()) SR()->SetEnabled(isInTray);
-    if (SpriteRenderer* cells = CellsGroup()->SR())
-        cells->SetEnabled(isInTray && !CellsGroup()->hideCellVisuals);
+    SetShown(isInTray);
 }
 
 void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {

@@ -23,6 +23,8 @@ public:
     bool IsObstacleCleaner() const;
     void InitData(const Ref<Sprite>& sprite, GridCellsShape shape);
     void SetRigidbodyEnable(bool isDynamic);
+    // Off while the item only passes through the tray.
+    void SetShown(bool isShown);
 
     bool RequiresWarpPortalRepair() const;
     bool CanAffordWarpPortalRepair() const;

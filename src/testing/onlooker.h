@@ -10,7 +10,7 @@ namespace game {
 
 // Paints nothing, but notes where on the screen each picture shows a sprite, as long as it lives. With it a
 // test sees what a player does, which may lie beside what the rules know.
-class Onlooker final : public engine::GraphicsDevice {
+class Onlooker : public engine::GraphicsDevice {
 public:
     Onlooker(engine::World& world, Ref<engine::Sprite> watched)
         : drawing_(world.Module<engine::DrawSystem>()), sprite_(std::move(watched)) {

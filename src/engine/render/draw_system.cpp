@@ -34,13 +34,7 @@ bool Overlaps(const Bounds& bounds, const Rect& view) {
 }  // namespace
 
 DrawSystem::DrawSystem(World& world) : world_(world) {
-    world.AddToFrame(FramePlace::Draw, 0, [this] {
-        if (world_.Clock().Frame() >= heldUntil_) DrawPicture();
-    });
-}
-
-void DrawSystem::HoldPicture(int frames) {
-    heldUntil_ = std::max(heldUntil_, world_.Clock().Frame() + frames);
+    world.AddToFrame(FramePlace::Draw, 0, [this] { DrawPicture(); });
 }
 
 void DrawSystem::DrawPicture() {

@@ -45,9 +45,6 @@ public:
 
     // Draws all cameras now; the frame does it by itself.
     void DrawPicture();
-    // The last picture stays for this frame and `frames` - 1 more. For the stages of a change that are none
-    // of the player's business; two or three frames are too short to be felt.
-    void HoldPicture(int frames);
 
     // Of the last picture.
     struct Counts {
@@ -99,8 +96,6 @@ private:
     const DrawShift* rootShift_ = nullptr;
     std::uint32_t shiftChanges_ = 0;
     Counts counts_;
-    // The first frame that is drawn again.
-    std::int32_t heldUntil_ = 0;
     Event<DrawSink&> afterTransparents_, afterPicture_;
 
     struct Cover {

@@ -1,6 +1,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/helpers/game_utils.h"
 #include "economy/coin_manager.h"
+#include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_item.h"
 #include "economy/shop_sell_slot.h"
@@ -12,6 +13,7 @@
 #include "engine/base/test_mode.h"
 #include "engine/input/input.h"
 #include "engine/render/camera.h"
+#include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
@@ -255,28 +257,97 @@ TEST_F(Dragging, ABystanderOfACombinationKeepsItsTileAndTheProductWaitsInTheHand
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
-// On its way there it goes through the tray and the hand, which is none of the player's business.
-TEST_F(Dragging, TheProductOfACombinationIsSeenOnlyInItsPlace) {
-    StartOnOpenBoard(*this);
-    PutUnit(*this, "T_GrenadeLauncher", {1, 1});
-    StockShop(*this, {"T_GrenadeLauncher"});
-    Find<CoinManager>().SetCoin(50);
-    BeginDrag(*ShopSlotAt(0).ShopItem());
-    DragTo(Aim::InWorld(Board().GridPosToWorldPos({1, 1}) + Vector2{0.5f, 0}));
-    Onlooker eye(World(), GameBlackBoard::Instance()->GetTowerData("T_ConcussionGrenade")->Sprite);
-    Drop();
-    Run(0.5);
-    const GridUnit* product = UnitOnCell({1, 1});
-    ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_ConcussionGrenade");
-    const Vector2 place = Aim::InWorld(product->SR()->Bounds().center).Pixel(World());
-    int seen = 0;
-    for (const Vector2 at : eye.places) {
-        // Cards show the same picture, far away.
-        if (Distance(at, place) > 150) continue;
-        EXPECT_LT(Distance(at, place), 5);
-        ++seen;
+// Also counts what else a drag shows on the board.
+class DragOnlooker final : public Onlooker {
+public:
+    using Onlooker::Onlooker;
+    int ranges = 0, dashes = 0;
+
+    void BeginPicture(int width, int height, float time, const PostProfile* profile) override {
+        Onlooker::BeginPicture(width, height, time, profile);
+        places.clear();
+        ranges = dashes = 0;
     }
-    EXPECT_GT(seen, 20);
+    void Draw(const DrawView& view, const DrawSink& sink) override {
+        Onlooker::Draw(view, sink);
+        for (const DrawSink::Batch& batch : sink.Batches()) {
+            ranges += batch.mesh != nullptr;
+            dashes += batch.state.material && batch.state.material->ShaderName() == "Custom/MarchingAnts";
+        }
+    }
+    // Cards show the same picture, far away.
+    std::vector<Vector2> Near(Vector2 pixel) const {
+        std::vector<Vector2> near = places;
+        std::erase_if(near, [&](Vector2 at) { return Distance(at, pixel) > 120; });
+        return near;
+    }
+};
+
+// On its way to the board it goes through the tray and the hand, which is none of the player's business.
+TEST_F(Dragging, TheProductOfACombinationIsThereFromTheDropOnWithItsRange) {
+    const std::pair<const char*, const char*> pairs[] = {
+        {"T_BasicMine", "T_BasicMine"},
+        {"T_Pistol", "T_Pistol"},
+        {"T_AK47", "T_Pistol"},
+        {"T_BloodPistol", "T_DoublePistol"},
+        {"T_GrenadeLauncher", "T_GrenadeLauncher"},
+        {"T_BurstRifle", "T_DoublePistol"},
+    };
+    for (const auto& [carriedId, partnerId] : pairs)
+        for (const bool isHemmedIn : {false, true}) {
+            SCOPED_TRACE(std::string(carriedId) + " on " + partnerId + (isHemmedIn ? " among charms" : ""));
+            StartOnOpenBoard(*this);
+            PutUnit(*this, partnerId, {2, 4});
+            for (int cell = 0; cell < 28 && isHemmedIn; ++cell)
+                if (const Vector2Int at{cell % 7, 3 + cell / 7}; !UnitOnCell(at))
+                    PutUnit(*this, "P_Spring", at);
+            BeginDrag(Handle(PutUnit(*this, carriedId, {9, 1})));
+            DragTo(AimAtCell({2, 4}));
+            Run(0.3);
+            const std::string* product = nullptr;
+            for (const CombinableData& recipe : CombinationManager::Instance()->CombinableDatas())
+                if (std::ranges::is_permutation(recipe.sourceIDs,
+                                                std::array<std::string, 2>{carriedId, partnerId}))
+                    product = &recipe.targetID;
+            ASSERT_TRUE(product);
+            DragOnlooker eye(World(), GameBlackBoard::Instance()->GetTowerData(*product)->Sprite);
+            const Vector2 drop = AimAtCell({2, 4}).Pixel(World());
+            ReleaseKey(key::kMouse0);
+            std::optional<Vector2> before;
+            std::set<int> ranges;
+            int dashChanges = 0, dashes = 0;
+            for (int frame = 0; frame < 12; ++frame, Step()) {
+                SCOPED_TRACE("frame " + std::to_string(frame));
+                const std::vector<Vector2> seen = eye.Near(drop);
+                ASSERT_EQ(seen.size(), 1u);
+                // No farther than a hand that has just taken it lifts it.
+                EXPECT_LT(Distance(seen[0], before.value_or(seen[0])), 40);
+                before = seen[0];
+                ranges.insert(eye.ranges);
+                dashChanges += eye.dashes != std::exchange(dashes, eye.dashes);
+            }
+            EXPECT_EQ(ranges.size(), 1u);
+            EXPECT_EQ(dashChanges, Hand().IsHoldingUnit());
+        }
+}
+
+TEST_F(Dragging, AUnitThatIsPushedIntoTheHandIsSeenNowhereElse) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_ShotGun", {5, 1});
+    BeginDrag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})));
+    DragTo(AimAtCell({6, 1}));
+    Run(0.3);
+    DragOnlooker eye(World(), GameBlackBoard::Instance()->GetTowerData("T_ShotGun")->Sprite);
+    const Vector2 drop = AimAtCell({6, 1}).Pixel(World());
+    ReleaseKey(key::kMouse0);
+    int seen = 0;
+    for (int frame = 0; frame < 12; ++frame) {
+        const bool wasInHand = Hand().IsHoldingUnit();
+        if (frame > 0) Step();
+        EXPECT_EQ(eye.Near(drop).size(), frame > 0 && wasInHand) << "frame " << frame;
+        seen += wasInHand;
+    }
+    EXPECT_GT(seen, 8);
 }
 
 TEST_F(Dragging, APressThatAWindowSwallowedPicksNothingLater) {

@@ -7,6 +7,7 @@
 #include "field/grid/grid_drop.h"
 #include "field/grid/grid_unit.h"
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,7 @@ class CombinableUnit;
 class GridTile;
 class GridUnitEnhanceMarkController;
 class GridUnitOverlaySystem;
+class UnitLikeness;
 
 // The player's hand. A picked unit stays where it stood, off its tiles, while a copy of it follows the
 // pointer, snaps to the tiles and turns. The release sells, stores, coats, combines, places or returns it.
@@ -168,7 +170,8 @@ private:
     void ForgetHeldUnit();
     void Announce(int rotateTimes, bool isSuccess, PlaceResult result);
     Routine UpdateLinksNextFrame();
-    Routine SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 position);
+    Routine SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 position,
+                           std::unique_ptr<UnitLikeness> likeness);
     void MoveHandTo(Vector2 position);
     void HandleCombineCallback();
     bool TryAdjustSelfPositionForCombination();

@@ -7,7 +7,6 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "engine/animation/feedback_player.h"
-#include "engine/render/draw_system.h"
 #include "engine/scene/routine.h"
 #include "engine/tween/tween.h"
 #include "field/entities/entity_with_data.h"
@@ -17,6 +16,7 @@
 #include "field/grid/grid_unit_overlay_system.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/storage_combination_target_query.h"
+#include "field/grid/unit_likeness.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
 #include "presentation/audio/audio_manager.h"
@@ -30,8 +30,6 @@
 namespace game {
 namespace {
 
-// From the combination until the product stands in its place, with its range round it.
-constexpr int kProductFrames = 3;
 // Real seconds until a product that came back to the hand shakes.
 constexpr double kProductFeedbackDelay = 0.1;
 
@@ -352,10 +350,10 @@ void GridUnitPlaceHolder::RestoreFailedPlacement(Vector2 position, int steps) {
 void GridUnitPlaceHolder::OnCombination(GridUnit* unit) {
     GameLog::LogInfo("[GridUnitPlaceHolder] 开始合成: unit=" + unit->Name());
     const Vector2 position = unit->GetPosition();
+    auto likeness = std::make_unique<UnitLikeness>(*unit);
     const StorageBoxItem* item = Ref(StorageBoxController::Instance())->StoreAndPick(unit);
     if (!item) ThrowInvalidOperation("合成产物未能进入储物箱。");
-    World().Module<DrawSystem>().HoldPicture(kProductFrames);
-    StartRoutine(SetDownProduct(item->GridUnit(), position));
+    StartRoutine(SetDownProduct(item->GridUnit(), position, std::move(likeness)));
 }
 
 void GridUnitPlaceHolder::MoveHandTo(Vector2 position) {
@@ -366,7 +364,10 @@ void GridUnitPlaceHolder::MoveHandTo(Vector2 position) {
 
 // The storage box puts the product into the hand in the next frame, but for one that a finger has combined:
 // that is taken from the tray here. Nothing else may have been picked or dropped by the frame after.
-Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 position) {
+Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 position,
+                                            std::unique_ptr<UnitLikeness> likeness) {
+    // Until the product is there, a player sees it where it was made, as if it had never been away.
+    const std::unique_ptr<UnitLikeness> seen = std::move(likeness);
     const std::int32_t expectedVersion = interactionVersion_ + 1;
     co_await NextFrame();
     co_await NextFrame();
@@ -392,6 +393,13 @@ Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 
     }
     ResetSelectState();
     HandleCombineCallback();
+    if (isSelected) {
+        // Back in the hand, it comes from where it was seen.
+        dragUnit->SetPosition(position);
+        co_return;
+    }
+    seen->LeaveOnlyRange();
+    co_await NextFrame();
 }
 
 void GridUnitPlaceHolder::HandleCombineCallback() {
