@@ -17,6 +17,8 @@ namespace engine {
 
 // The ground may go dark; what stands or flies on it must stay easy to read.
 constexpr float kLeastFigureLight = 0.9f;
+// Of a figure's parts behind a tree: enough to tell who it is, and that the tree is in front.
+constexpr float kCoveredOpacity = 0.5f;
 namespace {
 
 // An entry's payload: an item's index, or the number of an inner block.
@@ -105,7 +107,7 @@ void DrawSystem::Fill(const Camera* camera) {
         ++counts_.drawn;
     }
     order_.Sort();
-    hasCovers_ = false;
+    covers_.clear();
     if (camera && camera->isOrthographic) DrawCovers(*camera, view.area);
     DrawBlock(0);
 }
@@ -167,16 +169,16 @@ void DrawSystem::DrawBlock(std::uint32_t block) {
         if (!(entry.payload & kIsBlock)) {
             const DrawItem& item = *items_[entry.payload];
             // What lies beside a figure, as its shadow does, lies on the ground.
-            if (block == 0 && hasCovers_ && item.shift_)
+            if (block == 0 && !covers_.empty() && item.shift_)
                 DrawStanding(item.bounds.center.y, Clip::Step::DrawBehind, [&] { DrawItemOf(entry); });
             else
                 DrawItemOf(entry);
             continue;
         }
         const std::uint32_t inner = entry.payload & ~kIsBlock;
-        const class Transform* foot = hasCovers_ ? groups_[inner]->foot.Get() : nullptr;
+        const class Transform* foot = covers_.empty() ? nullptr : groups_[inner]->foot.Get();
         if (foot)
-            DrawStanding(foot->Position().y, Clip::Step::DrawBehind, [&] { DrawBlock(inner); });
+            DrawFigure(foot->Position().y, [&] { DrawBlock(inner); });
         else
             DrawBlock(inner);
     }
@@ -200,7 +202,7 @@ void DrawSystem::DrawCovers(const Camera& camera, const Rect& view) {
         // A land that is hidden beneath another one hides nobody.
         if (!cover.sprite->IsLive() || !cover.area.Overlaps(view)) continue;
         DrawStanding(cover.foot, Clip::Step::Cover, [&] { cover.sprite->Draw(sink_); });
-        hasCovers_ = true;
+        covers_.push_back(&cover);
     }
 }
 
@@ -214,6 +216,28 @@ void DrawSystem::DrawStanding(float foot, Clip::Step step, FunctionRef<void()> d
     for (Vertex& vertex : sink_.VerticesFrom(firstVertex)) vertex.position.z = depth;
     for (DrawSink::Batch& batch : sink_.BatchesFrom(firstBatch))
         if (batch.mesh) batch.toWorld.m[14] = depth;
+}
+
+void DrawSystem::DrawFigure(float foot, FunctionRef<void()> draw) {
+    const std::size_t firstVertex = sink_.Vertices().size();
+    DrawStanding(foot, Clip::Step::DrawBehind, draw);
+    const std::size_t firstOfVeil = sink_.Vertices().size();
+    if (!IsCovered(foot, sink_.VerticesFrom(firstVertex))) return;
+    // Once more before all covers. Over the figure's own opaque parts it changes nothing.
+    DrawStanding(lowestFoot_, Clip::Step::DrawBehind, draw);
+    for (Vertex& vertex : sink_.VerticesFrom(firstOfVeil)) vertex.color.a *= kCoveredOpacity;
+}
+
+bool DrawSystem::IsCovered(float foot, std::span<const Vertex> corners) const {
+    if (corners.empty()) return false;
+    Vector2 low = corners[0].position.XY(), high = low;
+    for (const Vertex& corner : corners) {
+        low = {std::min(low.x, corner.position.x), std::min(low.y, corner.position.y)};
+        high = {std::max(high.x, corner.position.x), std::max(high.y, corner.position.y)};
+    }
+    const Rect area = Rect::FromMinMax(low, high);
+    return std::ranges::any_of(
+        covers_, [&](const Cover* cover) { return cover->foot < foot && cover->area.Overlaps(area); });
 }
 
 void DrawSystem::DrawItemOf(const DrawOrder::Entry& entry) {

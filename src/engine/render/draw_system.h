@@ -81,6 +81,9 @@ private:
     void DrawCovers(const Camera& camera, const Rect& view);
     // Draws what stands at this height of the ground, without the parts that an occluder hides.
     void DrawStanding(float foot, Clip::Step step, FunctionRef<void()> draw);
+    // The same for a whole figure, whose hidden parts shine through.
+    void DrawFigure(float foot, FunctionRef<void()> draw);
+    bool IsCovered(float foot, std::span<const Vertex> corners) const;
     void DrawItemOf(const DrawOrder::Entry& entry);
     void Carry(const DrawItem& item, std::size_t firstVertex, std::size_t firstBatch);
     void Light(const DrawItem& item, std::size_t firstVertex);
@@ -106,7 +109,8 @@ private:
         float foot = 0;
     };
     std::vector<Cover> occluders_;
-    bool hasCovers_ = false;
+    // Those that the camera sees.
+    std::vector<const Cover*> covers_;
     // While there are covers, what stands on the ground is drawn at a z of its own: the farther up, the
     // farther away.
     float nearestDepth_ = 0, farthestDepth_ = 0, lowestFoot_ = 0, depthPerUnit_ = 0;

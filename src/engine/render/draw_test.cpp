@@ -87,7 +87,7 @@ TEST_F(Drawing, GroupIsDrawnAsOneBlock) {
     EXPECT_COLOR_NEAR(PixelAfterStep(310, 180), kRed, 0);
 }
 
-TEST_F(Drawing, OfTwoFiguresTheLowerOneIsInFrontAndAnOccluderHidesWhoIsBehindIt) {
+TEST_F(Drawing, OfTwoFiguresTheLowerOneIsInFrontAndWhoIsBehindAnOccluderShinesThrough) {
     AddCamera();
     const auto stand = [&](float height, const Color32& color) {
         SceneObject& figure = world_.Create("Figure");
@@ -104,14 +104,15 @@ TEST_F(Drawing, OfTwoFiguresTheLowerOneIsInFrontAndAnOccluderHidesWhoIsBehindIt)
     // It stands between the two, though it is drawn before both.
     SpriteRenderer& tree = Place({0, 0.5f, 0}, kBlue);
     tree.SetSortingOrder(-500);
+    constexpr Color32 kShining{0, 128, 127, 255};
     auto& occluder = tree.Object().Add<Occluder>();
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 190), kRed, 0);
-    EXPECT_COLOR_NEAR(Pixel(320, 240), kBlue, 0);
+    EXPECT_COLOR_NEAR(Pixel(320, 240), kShining, 1);
     EXPECT_COLOR_NEAR(Pixel(320, 170), kRed, 0);
     tree.SetEnabled(false);
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kGreen, 0) << "hidden by what nobody sees";
     tree.SetEnabled(true);
-    EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kBlue, 0);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kShining, 1);
     occluder.SetEnabled(false);
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 240), kGreen, 0);
 }
@@ -140,7 +141,11 @@ TEST_F(Drawing, ACrowdAmongOccludersTakesNoMoreCallsThanOneFigure) {
     StepAndCapture();
     for (int index = 0; index < kCount; ++index) {
         const int uppermost = 180 + static_cast<int>((footOf(index) + 0.375f) * 100);
-        EXPECT_COLOR_NEAR(Pixel(335, uppermost), index % 2 ? kRed : kBlue, 0) << index;
+        // Up to two figures stand behind a tree, and each shines through by half.
+        const auto blue = static_cast<std::uint8_t>(255 >> std::min(index / 2, 2));
+        const Color32 tree{static_cast<std::uint8_t>(255 - blue), 0, blue, 255};
+        EXPECT_COLOR_NEAR(Pixel(335, uppermost), index % 2 ? kRed : tree, 1) << index;
+        if (index > 0) EXPECT_COLOR_NEAR(Pixel(385, uppermost), kRed, 0) << index;
     }
     // The trees, what they hide, and all figures.
     EXPECT_EQ(Counts().drawCalls, 3);

@@ -7,7 +7,7 @@ namespace engine {
 class SpriteRenderer;
 
 // Stands on the ground and never moves. It is drawn with the ground, below all figures, and still its sprite
-// hides those who are behind it, which means higher on the screen.
+// covers those who are behind it, which means higher on the screen. They shine through.
 class Occluder : public Component {
 public:
     // Where it touches the ground, as a share of its height from below.

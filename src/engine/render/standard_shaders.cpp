@@ -34,9 +34,12 @@ vec4 ShadeSprite() {
     c *= clamp(min(vUv1.y, 1.0 - vUv1.y) / fwidth(vUv1.y), 0.0, 1.0);
 #endif
     c *= vTint;
-    c.rgb = mix(c.rgb, vOverlay.rgb * c.a, vOverlay.a);
+    // Whoever flashes keeps the lines of his drawing, or under dense fire he would be a blank for seconds.
+    float ink = 1.0 - smoothstep(0.2, 0.5, max(max(c.r, c.g), c.b) / max(c.a, 0.001));
+    float most = 1.0 - 0.6 * ink;
+    c.rgb = mix(c.rgb, vOverlay.rgb * c.a, vOverlay.a * most);
 #ifdef USE_BlendAmount
-    c.rgb = mix(c.rgb, _BlendColor.rgb * c.a, clamp(_BlendAmount, 0.0, 1.0));
+    c.rgb = mix(c.rgb, _BlendColor.rgb * c.a, clamp(_BlendAmount, 0.0, 1.0) * most);
 #endif
 #ifdef USE_OverlayAmount
     c.rgb = mix(c.rgb, _OverlayColor.rgb * c.a, clamp(_OverlayAmount * _OverlayColor.a, 0.0, 1.0));

@@ -27,7 +27,7 @@ public:
     Vector2 scale{1, 1};
     // Of the farthest row; nearer ones are drawn over it.
     std::int32_t sortingOrder = -500;
-    // Tall ones: who walks behind them is hidden.
+    // Tall ones: they cover who walks behind them.
     bool hidesFigures = false;
     std::int32_t seed = 1;
 
