@@ -197,6 +197,28 @@ TEST_F(Effects, FloatingTextsOfEveryKindRiseAndGo) {
     EXPECT_EQ(texts.meshTextRenderer->VisibleGlyphCount(), 0);
 }
 
+TEST_F(Effects, ANumberGivesWayToOneThatIsThere) {
+    FloatingTextManager& texts = Find<FloatingTextManager>();
+    constexpr int kPairs = 300;
+    for (int i = 0; i < 2 * kPairs; ++i)
+        texts.ShowEnemyHurtText({3 * static_cast<float>(i / 2), 0, 0}, DamageType::Normal, 8, false);
+    Run(0.25);
+    DrawSink sink;
+    for (Renderer* letters : texts.meshTextRenderer->Object().GetAllBelow<Renderer>()) letters->Draw(sink);
+    ASSERT_EQ(sink.Vertices().size(), 8u * kPairs);
+    // A letter lies in a margin.
+    constexpr float kBare = 0.7f;
+    int overlapping = 0;
+    for (std::size_t i = 0; i < sink.Vertices().size(); i += 8) {
+        const Vertex* corners = &sink.Vertices()[i];
+        const Vector3 size = corners[2].position - corners[0].position,
+                      apart = corners[4].position - corners[0].position;
+        overlapping += std::abs(apart.x) < size.x * kBare && std::abs(apart.y) < size.y * kBare;
+    }
+    // Scattered at random, every fifth would.
+    EXPECT_LT(overlapping, kPairs / 10);
+}
+
 TEST_F(Effects, StatChangesInQuickSuccessionBecomeOneText) {
     FloatingTextManager& texts = Find<FloatingTextManager>();
     std::vector<std::string> shown;

@@ -46,6 +46,8 @@ constexpr std::size_t kAnimationSampleCount = 128;
 constexpr std::size_t kMinimumGlyphBlockCapacity = 8;
 // World units for each point of the font's size.
 constexpr float PerspectiveTextScale = 0.1f;
+// Of a digit, as a share of its font's size.
+constexpr float kLetterHeight = 0.72f;
 // The least lifetime and size; what is smaller or fainter than this isn't drawn.
 constexpr float kTiny = 0.0001f;
 constexpr std::string_view kSpriteTagStart = "<sprite name=\"";
@@ -94,6 +96,8 @@ struct CompiledGlyph {
 struct FloatingTextInstance {
     std::size_t glyphStart = 0, glyphCount = 0, glyphBlockBucket = 0;
     Vector2 center;  // Of its glyphs.
+    // At its full size.
+    Vector2 halfExtent;
     std::size_t colorStyleIndex = 0;
     Vector3 startPosition;
     double startTime = 0;
@@ -148,6 +152,8 @@ struct MeshFloatingTextRenderer::State {
 
     // Fills `pendingGlyphs`, and gives the middle of the text.
     Vector2 Compile(std::string_view text, Font& font, std::int32_t sortingOrder);
+    // How much of it would lie on others, if it began here. All rise alike, so their beginnings tell.
+    float OverlapAt(Vector2 start, Vector2 halfExtent) const;
     // The glyph at `at`, which moves on behind it; null where there is nothing to draw.
     const GlyphTemplate* ReadGlyph(std::string_view text, std::size_t& at, Font& font);
     const GlyphTemplate* FontGlyph(Font& font, char32_t code);
@@ -324,6 +330,18 @@ std::size_t MeshFloatingTextRenderer::State::ColorStyleOf(const Gradient* gradie
     return colorStyles.size() - 1;
 }
 
+float MeshFloatingTextRenderer::State::OverlapAt(Vector2 start, Vector2 halfExtent) const {
+    // In a heap of more than these, every place is taken.
+    constexpr std::size_t kMostNeighbors = 24;
+    float overlap = 0;
+    for (const FloatingTextInstance& other :
+         std::span(activeTexts).last(std::min(activeTexts.size(), kMostNeighbors))) {
+        const Vector2 apart = other.startPosition.XY() - start, reach = other.halfExtent + halfExtent;
+        overlap += std::max(0.0f, reach.x - std::abs(apart.x)) * std::max(0.0f, reach.y - std::abs(apart.y));
+    }
+    return overlap;
+}
+
 void MeshFloatingTextRenderer::State::Place(const FloatingTextInstance& text, double now) {
     const float age = static_cast<float>(now - text.startTime) / text.lifetime;
     const float share = std::isnan(age) ? 1 : Clamp01(age);
@@ -381,14 +399,27 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
     state_->glyphs.Store(state_->pendingGlyphs, instance);
     instance.colorStyleIndex = state_->ColorStyleOf(spawn.colorGradient);
     Random& random = Random::Shared();
-    instance.startPosition = spawn.position;
-    instance.startPosition.x += random.Range(spawnOffsetMin.x, spawnOffsetMax.x);
-    const float lift = random.Range(spawnOffsetMin.y, spawnOffsetMax.y);
-    if (!spawn.keepsItsLine) instance.startPosition.y += lift;
-    instance.startPosition.z += random.Range(spawnOffsetMin.z, spawnOffsetMax.z);
     instance.startTime = Clock().Time();
     instance.lifetime = std::max(spawn.lifetime, kTiny);
     instance.scaleMultiplier = std::max(spawn.scaleMultiplier, kTiny);
+    instance.halfExtent =
+        Vector2{instance.center.x, kLetterHeight / 2 * baseFontSize * PerspectiveTextScale} *
+        (instance.scaleMultiplier * remapScaleOne);
+
+    const float aside = random.Range(spawnOffsetMin.x, spawnOffsetMax.x),
+                lift = random.Range(spawnOffsetMin.y, spawnOffsetMax.y);
+    instance.startPosition = spawn.position;
+    instance.startPosition.z += random.Range(spawnOffsetMin.z, spawnOffsetMax.z);
+    // Of the place that was drawn and its mirror images, the one with the fewest other texts.
+    float least = std::numeric_limits<float>::max();
+    for (const float x : {aside, spawnOffsetMin.x + spawnOffsetMax.x - aside})
+        for (const float y : {lift, spawnOffsetMin.y + spawnOffsetMax.y - lift}) {
+            const Vector2 start = spawn.position.XY() + Vector2{x, spawn.keepsItsLine ? 0 : y};
+            const float overlap = state_->OverlapAt(start, instance.halfExtent);
+            if (overlap >= least) continue;
+            least = overlap;
+            instance.startPosition = {start.x, start.y, instance.startPosition.z};
+        }
     state_->activeTexts.push_back(instance);
 }
 
