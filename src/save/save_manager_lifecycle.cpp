@@ -17,6 +17,7 @@
 #include "save/save_manager.h"
 #include "save/save_troubles.h"
 #include "ui/handbook/enemy_handbook_progress.h"
+#include "ui/hud/item_status_bar_damage_display_settings.h"
 
 namespace game {
 namespace {
@@ -100,6 +101,7 @@ bool SaveManager::TryCreateFreshProfile() {
     } catch (const Error& failure) {
         GameLog::LogWarning("主档已重置，旧备份清理失败：" + failure.Message());
     }
+    ItemStatusBarDamageDisplaySettings::ShowRoundDamageToNewPlayer();
     ResetProfileRuntime();
     return true;
 }

@@ -76,8 +76,7 @@ Aim GuideFollower::Target() const {
 void GuideFollower::Obey(const std::string& step) {
     if (step == "物品放置指引" || step == "放置道具") return BuyTheCheapest();
     if (step == "旋转物品指引") return TurnWhatWasBought();
-    if (step == "开始战斗" || step == "打开图鉴" || step == "点击排行榜" || step == "查看伤害数字" ||
-        step == "锁定商店物品")
+    if (step == "开始战斗" || step == "打开图鉴" || step == "点击排行榜" || step == "锁定商店物品")
         return game_.Click(Target());
     if (step == "关闭图鉴") return game_.Click(*game_.Find<HandBookPanel>().closeButton);
     if (step == "关闭排行榜") return game_.PressKey(key::kEscape);

@@ -11,9 +11,11 @@
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/toggle.h"
 #include "engine/window/key_layout.h"
 #include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
@@ -44,6 +46,7 @@
 #include "ui/hud/item_status_bar_damage_display_settings.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
 #include "ui/recipe_help/quick_combine_preview.h"
+#include "ui/settlement/ranking_panel.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/tooltips/tooltip_trigger.h"
 
@@ -356,14 +359,20 @@ TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     EXPECT_EQ(CurrentStep(), "");
 }
 
-TEST_F(FirstRun, WhoeverWasGuidedSeesWhatEachGunDoes) {
+TEST_F(FirstRun, ANewPlayerSeesWhatEachGunDoesUntilHeSwitchesItOff) {
+    using Settings = ItemStatusBarDamageDisplaySettings;
     Begin();
+    EXPECT_TRUE(Settings::ShowRoundDamage());
     FollowTo("查看伤害数字");
     Run(0.5);
     SavePicture("tutorial_ranking");
-    EXPECT_FALSE(ItemStatusBarDamageDisplaySettings::ShowRoundDamage());
-    FollowTo("关闭排行榜");
-    EXPECT_TRUE(ItemStatusBarDamageDisplaySettings::ShowRoundDamage());
+    Click(*Find<RankingPanel>().RoundDamageToggle);
+    QuitAndContinue();
+    EXPECT_FALSE(Settings::ShowRoundDamage());
+    // A profile from before, whose player has never touched the switch.
+    Preferences::Shared().Delete(Settings::PrefShowRoundDamage);
+    QuitAndContinue();
+    EXPECT_FALSE(Settings::ShowRoundDamage());
 }
 
 TEST_F(FirstRun, TheSecondShopsGuideCanBeSkipped) {

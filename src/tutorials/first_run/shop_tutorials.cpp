@@ -27,7 +27,6 @@
 #include "tutorials/steps/tutorial_triggers.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/hud/base_info_panel.h"
-#include "ui/hud/item_status_bar_damage_display_settings.h"
 #include "ui/settlement/ranking_panel.h"
 
 namespace game {
@@ -181,7 +180,6 @@ void Link::OnStepEnter(TutorialStep& step) {
     } else if (name == viewDamageNumberStepName || name == closeRankingStepName) {
         CompleteOnPopupButton(step);
         StopWhenRankingCloses();
-        if (name == viewDamageNumberStepName && IsRunning()) WaitForRoundDamage();
     }
 }
 
@@ -200,14 +198,6 @@ void Link::PointAtRanking(TutorialStep& step) {
     if (!button || (ranking && ranking->IsOpen())) return NextStep();
     if (auto* click = dynamic_cast<ButtonClickTrigger*>(step.completeTrigger.get()))
         click->SetTargetButton(button);
-}
-
-// The figures that tell which gun does the work are off until the player switches them on.
-void Link::WaitForRoundDamage() {
-    if (ItemStatusBarDamageDisplaySettings::ShowRoundDamage()) return NextStep();
-    DuringStep(ItemStatusBarDamageDisplaySettings::SettingsChanged, [this] {
-        if (ItemStatusBarDamageDisplaySettings::ShowRoundDamage()) NextStep();
-    });
 }
 
 void Link::StopWhenRankingCloses() {

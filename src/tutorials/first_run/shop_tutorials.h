@@ -77,7 +77,6 @@ private:
     }
     void WaitForHandbook(bool toOpen);
     void PointAtRanking(TutorialStep& step);
-    void WaitForRoundDamage();
     void StopWhenRankingCloses();
 };
 

@@ -33,11 +33,10 @@ void ItemStatusBarDamageDisplayController::Refresh(bool forceRefresh) {
     WriteText();
 }
 
-// The label does nothing when it is given the text that it has.
 void ItemStatusBarDamageDisplayController::WriteText() {
     if (!towerStats_) towerStats_ = damageText_->World().FindFirst<TowerStats>(true);
     const std::int32_t entityId = target_->DamageEntityId();
-    if (!towerStats_ || entityId <= 0) return damageText_->SetText("0");
+    if (!towerStats_ || entityId <= 0) return Show("0");
 
     std::array<char, 48> buffer;
     std::size_t length = 0;
@@ -50,7 +49,15 @@ void ItemStatusBarDamageDisplayController::WriteText() {
     if (Settings::ShowRoundDamage())
         append(towerStats_->GetTowerRoundDamage(entityId, level ? level->Round() : 0));
     if (Settings::ShowTotalDamage()) append(towerStats_->GetTowerDamage(entityId));
-    damageText_->SetText({buffer.data(), length});
+    Show({buffer.data(), length});
+}
+
+// The label does nothing when it is given what it has.
+void ItemStatusBarDamageDisplayController::Show(std::string_view text) {
+    damageText_->SetText(text);
+    // A gun that has done nothing is worth a look in a fight, but between fights they all have.
+    const bool isIdle = text == "0" && LevelManager::CurrentState() != LevelState::Combat;
+    damageText_->SetAlpha(isIdle ? 0 : 1);
 }
 
 }  // namespace game

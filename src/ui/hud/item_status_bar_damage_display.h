@@ -24,6 +24,7 @@ public:
 
 private:
     void WriteText();
+    void Show(std::string_view text);
 
     const ItemStatusBarTarget* target_ = nullptr;
     Ref<Label> damageText_;

@@ -61,4 +61,8 @@ void Settings::Save() {
     preferences.Flush();
 }
 
+void Settings::ShowRoundDamageToNewPlayer() {
+    if (!Preferences::Shared().Has(PrefShowRoundDamage)) SetShowRoundDamage(true);
+}
+
 }  // namespace game

@@ -5,7 +5,7 @@
 
 namespace game {
 
-// Which damage figures the status bars of units show. Both are off until the player switches them on.
+// Which damage figures the status bars of units show. The player switches them on and off.
 class ItemStatusBarDamageDisplaySettings {
 public:
     static constexpr std::string_view PrefShowTotalDamage = "TowerDamage_ShowTotal";
@@ -21,6 +21,8 @@ public:
     static void SetShowTotalDamage(bool isShown);
     static void SetShowRoundDamage(bool isShown);
     static void Save();
+    // Whoever begins a profile sees which gun saves him, unless this machine's player has chosen before.
+    static void ShowRoundDamageToNewPlayer();
 };
 
 }  // namespace game
