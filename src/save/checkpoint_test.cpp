@@ -244,6 +244,17 @@ TEST_F(Checkpoint, AGunCountsTheWeightBehindAConnectorAtOnceAsItDoesAfterContinu
     }
 }
 
+TEST_F(Checkpoint, AttackFromTheArmorOfAWonFightComesBackAmongTheChests) {
+    StartOnOpenBoard(*this);
+    GrantSkill(*this, "S_UnbreakableMirror");
+    const TowerBase& gun = PutTower(*this, "T_Pistol", kGun);
+    ASSERT_TRUE(gun.Coatings()->ApplyCoating(gun.gridUnit.Get(), "P_GlassCoating", false).Success);
+    const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+    ASSERT_NO_FATAL_FAILURE(WinTheFight());
+    EXPECT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), attack);
+    ExpectTheSameAfterContinuing();
+}
+
 TEST_F(Checkpoint, TheDragonKeepsNoLinkThatContinuingWouldLose) {
     StartOnOpenBoard(*this);
     const Vector2Int dragon = CellsHeldBy(DragonUnit()).front();

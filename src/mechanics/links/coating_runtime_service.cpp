@@ -106,8 +106,9 @@ public:
     void Tick(float seconds) {
         if (disposed_ || !Owner) return;
         view_->Tick(seconds);
-        // Units come and go in more ways than there are events for.
-        if (Kind == Coating::Legend) RefreshDynamicAttribute();
+        // Units come and go, and a continued run gives them their armor back, in more ways than there are
+        // events for.
+        if (Kind == Coating::Legend || Kind == Coating::Glass) RefreshDynamicAttribute();
         if (First <= 0 || LevelManager::CurrentState() != LevelState::Combat) return;
         if (Kind == Coating::Regen)
             for (timer_ += seconds; timer_ >= First; timer_ -= First) Heal(RoundToInt(Second));
