@@ -5,6 +5,7 @@
 
 #include "catalog/damage/damage_int_math.h"
 #include "combat/content/genes/item_configurations.h"
+#include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/station_configurations.h"
 #include "combat/statuses/poison_runtime_service.h"
 #include "combat/statuses/simulated_destruction_dispatcher.h"
@@ -207,7 +208,8 @@ private:
     // They are the unit's for good, so its state counts them.
     void GiveSpikes(FieldItem* unit) const {
         UnitState* state = unit && !unit->IsDead() ? unit->UnitState() : nullptr;
-        if (!state) return;
+        // Nobody strikes a trap, and no star is lit beside it.
+        if (!state || !LinkEffectTargetRules::CanApply(Gene->GetEntityData(), unit->GetEntityData())) return;
         state->SetMechanismValue(
             kThornSpikesKey,
             AddSaturating(ClampToInt32(state->GetPersistentMechanismInteger(kThornSpikesKey)),

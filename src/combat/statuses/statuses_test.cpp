@@ -6,6 +6,7 @@
 #include "engine/content/assets.h"
 #include "engine/render/material.h"
 #include "field/physics2d/light_body.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -150,11 +151,13 @@ TEST_F(Statuses, PhoenixAshRevivesATowerOnlyOnce) {
 TEST_F(Statuses, AGlitchyThornSpikesItsNeighboursForEachFifthItLoses) {
     TowerBase& wall = Plain(kHere);
     GeneBase& thorn = Gene({"P_GlitchyThorn", "1,45,2"});
+    TowerBase& trap = PutTower(*this, "T_RustySpikes", kBeside + Vector2Int{0, 1});
     Run(2);
     EXPECT_EQ(thorn.Hp(), 100);
     Fight();
     ASSERT_TRUE(RunUntil([&] { return thorn.Hp() < 100; }));
     EXPECT_EQ(SpikesOf(wall), 4);
+    EXPECT_EQ(SpikesOf(trap), 0);
 }
 
 TEST_F(Statuses, TheTooltipCountsWhatATowersShotsCarry) {
