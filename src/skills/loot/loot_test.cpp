@@ -245,6 +245,17 @@ TEST_F(Loot, ACardShowsTheTagsThatItsSkillIsFor) {
     }
 }
 
+// A run finds two of fourteen, so hardly anybody would ever see a skill that needs a certain pair.
+TEST_F(Loot, OneTokenIsEnoughForEachSkill) {
+    StartAtFirstShop(*this);
+    for (const auto& [id, record] : Skills().SkillDataManager()->SkillDataDict()) {
+        if (SkillDataManager::IsToken(record.Get())) continue;
+        std::vector<EItemTag> tokens{EItemTag::Normal};
+        if (!record->ItemTags.empty()) tokens.push_back(record->ItemTags.front());
+        EXPECT_TRUE(SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(record.Get(), &tokens)) << id;
+    }
+}
+
 TEST_F(Loot, TheCardOfAnActiveSkillNamesTheKeyThatFiresIt) {
     StartAtLoot(0);
     Offer({"S_Coal", "S_Thorns"});
