@@ -37,7 +37,14 @@ function fingerprint(options) {
   return hash.digest('hex');
 }
 
-const pageFiles = (dir) => readdirSync(dir).filter((file) => /^atlas_\d+\.(png|json)$/.test(file));
+const kSingleFolder = 'single';
+function pageFiles(dir) {
+  const singles = join(dir, kSingleFolder);
+  return [
+    ...readdirSync(dir).filter((file) => /^(atlas_\d+|single)\.(png|json)$/.test(file)),
+    ...(existsSync(singles) ? readdirSync(singles).map((file) => join(kSingleFolder, file)) : []),
+  ];
+}
 
 function isUpToDate(stampFile, print, out) {
   if (!existsSync(stampFile)) return false;
@@ -49,7 +56,7 @@ async function compose(options, stampFile, print) {
   const { loadPictures } = await import('./lib/recipes.mjs');
   const { loadPlainTokens } = await import('./lib/plain_tokens.mjs');
   const { PictureCache, decode, encode, renderSvg } = await import('./lib/raster.mjs');
-  const { packPages, paintPage, describePage } = await import('./lib/atlas.mjs');
+  const { packPages, singlePages, paintPage, describePage } = await import('./lib/atlas.mjs');
 
   const pictures = loadPictures(options.content);
   if (options.tokens) pictures.push(...loadPlainTokens(options.tokens, new Set(pictures.map((p) => p.name))));
@@ -61,15 +68,24 @@ async function compose(options, stampFile, print) {
     writeFileSync(join(options.out, `${file}.new`), content);
     written.push(file);
   };
+  const paint = (page) => encode(paintPage(page, (picture) => decode(cache.get(picture))));
   pages.forEach((page, i) => {
     const name = `atlas_${String(i).padStart(2, '0')}`;
-    write(`${name}.png`, encode(paintPage(page, (picture) => decode(cache.get(picture)))));
-    write(`${name}.json`, describePage(`${name}.png`, page));
+    write(`${name}.png`, paint(page));
+    write(`${name}.json`, `${describePage(`${name}.png`, page)}\n`);
   });
+  mkdirSync(join(options.out, kSingleFolder), { recursive: true });
+  const singles = singlePages(pictures).map((page) => {
+    const file = join(kSingleFolder, `${page.name}.png`);
+    write(file, paint(page));
+    return describePage(file, page);
+  });
+  write('single.json', `{"pages": [\n${singles.join(',\n')}\n]}\n`);
   // Only now that all went well do the new pages take the place of the old.
   rmSync(stampFile, { force: true });
   for (const file of written) renameSync(join(options.out, `${file}.new`), join(options.out, file));
-  for (const file of pageFiles(options.out)) if (!written.includes(file)) rmSync(join(options.out, file));
+  const isWritten = new Set(written);
+  for (const file of pageFiles(options.out)) if (!isWritten.has(file)) rmSync(join(options.out, file));
   writeFileSync(`${stampFile}.new`, JSON.stringify({ print, files: written }));
   renameSync(`${stampFile}.new`, stampFile);
 
@@ -84,7 +100,7 @@ async function compose(options, stampFile, print) {
     for (const [file, svg] of drawProofs(pictures, (picture) => cache.get(picture))) writeFileSync(join(options.proofs, file), renderSvg(svg));
   }
   cache.forgetUnused();
-  console.log(`art: ${pictures.length} pictures on ${pages.length} pages, ${cache.drawn} drawn anew`);
+  console.log(`art: ${pictures.length} pictures on ${pages.length} pages and in ${singles.length} files, ${cache.drawn} drawn anew`);
 }
 
 const options = readOptions();

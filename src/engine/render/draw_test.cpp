@@ -339,6 +339,33 @@ TEST_F(Drawing, FastMeshTakesPartialUploadsAndIndexRanges) {
     EXPECT_THROW(mesh.UploadVertices(1, std::span<const Color32>(std::vector<Color32>(9, kRed))), Error);
 }
 
+TEST_F(Drawing, ASmallPictureLeavesTheChipWhenItIsNoLongerSeenAndComesBack) {
+    const std::filesystem::path file = std::filesystem::temp_directory_path() / "wyrmhearth_seen.png";
+    Bitmap{64, 64, std::vector<Color32>(64 * 64, kGreen)}.Save(file);
+    const auto texture = Texture::FromPng(file, {.isReadable = false});
+    Sprite sprite("Seen", *texture, {.rect = {0, 0, 64, 64}, .pixelsPerUnit = 64});
+    AddCamera();
+    SpriteRenderer& renderer = Place({}, kRed);
+    PixelAfterStep(320, 180);
+    const std::size_t without = Device()->Facts().textureBytes;
+    renderer.SetSprite(sprite);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kGreen, 0);
+    EXPECT_EQ(Device()->Facts().textureBytes, without + 64 * 64 * 4);
+
+    world_.Module<Screen>().SetSize(8, 8);
+    const auto drawFor = [&](int seconds) {
+        for (int i = 0; i < seconds * 60; ++i) world_.Step(1.0 / 60);
+    };
+    drawFor(60);
+    EXPECT_GE(Device()->Facts().textureBytes, 64u * 64 * 4) << "it is still seen";
+    renderer.SetEnabled(false);
+    drawFor(60);
+    EXPECT_LT(Device()->Facts().textureBytes, without + 64 * 64 * 4);
+    renderer.SetEnabled(true);
+    EXPECT_COLOR_NEAR(PixelAfterStep(4, 4), kGreen, 0);
+    std::filesystem::remove(file);
+}
+
 TEST_F(Drawing, LightsColourTheWorldButNotTheInterface) {
     AddCamera();
     Place({0, 0, 0}, kWhite);

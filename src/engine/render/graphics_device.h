@@ -25,6 +25,8 @@ struct GraphicsFacts {
     std::string name = "None", vendor = "None", interface = "None", shaderLevel = "0";
     // 0 where it doesn't say.
     int memoryMegabytes = 0;
+    // What textures take of it at the moment.
+    std::size_t textureBytes = 0;
 };
 
 // Turns sinks into pixels. The picture is drawn into a buffer of its own size, and copied to the window at

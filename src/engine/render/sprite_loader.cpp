@@ -1,4 +1,4 @@
-// Sprites by name, from the atlas pages that the art tool makes.
+// Sprites by name, from the pages that the art tool makes: some hold many, others a single one.
 
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
@@ -65,9 +65,15 @@ private:
 
     void ReadPage(const ContentFile& file) {
         const ContentText text(file);
-        const JsonValue& json = text.Json();
+        if (const JsonValue* pages = text.Json().Find("pages"))
+            for (const JsonValue& page : pages->Items()) ReadPage(file, text, page);
+        else if (text.Json().Find("page"))
+            ReadPage(file, text, text.Json());
+    }
+
+    void ReadPage(const ContentFile& file, const ContentText& text, const JsonValue& json) {
         // Recipes lie in a folder of the same name.
-        if (!json.Find("page") || !json.Find("sprites")) return;
+        if (!json.Find("sprites")) return;
         Page& page = *pages_.emplace_back(std::make_unique<Page>());
         page.picture = file.file.parent_path() / Get(text, json, "page").AsText();
         page.width = Get(text, json, "width").AsInt32();

@@ -22,6 +22,11 @@ protected:
                   std::string_view(R"({"page": "atlas_00.png", "width": 4, "height": 8,
             "filter": "bilinear", "sprites": [{"name": "Sprites/Towers/T_Test", "rect": [1, 1, 2, 3], "pivot": [0.5, 0],
             "pixelsPerUnit": 2, "border": [1, 0, 0, 0]}]})"));
+        Bitmap{4, 4, std::vector<Color32>(16)}.Save(folder_ / "Art" / "Alone.png");
+        WriteFile(folder_ / "Art" / "single.json",
+                  std::string_view(R"({"pages": [{"page": "Alone.png", "width": 4, "height": 4, "sprites": [
+            {"name": "Sprites/Skills/Alone", "rect": [1, 0, 2, 2], "pivot": [0, 0], "pixelsPerUnit": 1,
+            "border": [0, 0, 0, 0]}]}]})"));
         WriteFile(folder_ / "Prefabs" / "Tower.json", std::string_view(R"({"name": "Tower", "components": {
             "SpriteRenderer": {"sprite": "Sprites/Towers/T_Test", "sortingLayer": "Unit", "sortingOrder": 7,
             "material": "Materials/M_Glow"}}})"));
@@ -47,6 +52,11 @@ TEST_F(SpriteFiles, AreFoundByNameAndShownByTemplates) {
     EXPECT_EQ(sprite->Name(), "T_Test");
     EXPECT_FALSE(sprite->Texture()->IsReadable());
     EXPECT_EQ(LoadAll<Sprite>("Sprites/Towers").size(), 1u);
+    const Ref<Sprite> alone = Load<Sprite>("Sprites/Skills/Alone");
+    ASSERT_TRUE(alone);
+    EXPECT_EQ(alone->PixelRect(), (Rect{1, 2, 2, 2}));
+    EXPECT_EQ(alone->Texture()->Width(), 4);
+    EXPECT_NE(alone->Texture(), sprite->Texture());
 
     World world;
     const Ref<SceneObject> tower = Load<SceneObject>("Prefabs/Tower");

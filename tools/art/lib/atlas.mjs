@@ -3,9 +3,11 @@
 import { MaxRectsPacker, PACKING_LOGIC } from 'maxrects-packer/dist/maxrects-packer.mjs';
 
 const kMaxSide = 4096;
-// What stands on the board fills a page by itself; all that moves among it then fits on one other.
-const kBoardFolders = /^Sprites\/(Towers|Genes|Obstacles|Guard_Base|Skins)\//;
-const groupOf = ({ page, name }) => (page === 'world' && kBoardFolders.test(name) ? 'board' : page);
+// Of these there are many, and few are on the screen at any time. Each has a page of its own, so that the graphics chip
+// holds only those that are seen. What moves in crowds, and the small parts of windows, share pages.
+const kSingleFolders = new RegExp('^Sprites/(Towers|Genes|Obstacles|Guard_Base|Skins|Skills|WeaponSkills|SkillBonds|'
+  + 'Achievements|Title|Loot|Settlement|Unlock|Meta|Camp|Areas)/');
+const isSingle = ({ name }) => kSingleFolders.test(name);
 const kRowStep = 16;
 const kRim = 2;          // copies of a sprite's edge pixels all round it, for bilinear filtering
 const kBleedPixels = 12; // how far colours run out under transparent pixels, for smaller mipmaps
@@ -46,6 +48,9 @@ function copyWithRim(page, image, left, top) {
   }
 }
 
+// Halved once, a page must still have whole pixels.
+const toWhole = (side) => 4 * Math.ceil(side / 4);
+
 function pack(rects, height) {
   const packer = new MaxRectsPacker(kMaxSide, height, 0, {
     smart: false, pot: false, square: false, allowRotation: false, logic: PACKING_LOGIC.MAX_AREA,
@@ -53,9 +58,8 @@ function pack(rects, height) {
   packer.addArray(rects.map((rect) => ({ ...rect })));
   return packer.bins.map(({ rects: placed }) => ({
     rects: placed,
-    // Halved once, a page must still have whole pixels.
-    width: 4 * Math.ceil(Math.max(...placed.map(({ x, width }) => x + width)) / 4),
-    height: 4 * Math.ceil(Math.max(...placed.map(({ y, height: h }) => y + h)) / 4),
+    width: toWhole(Math.max(...placed.map(({ x, width }) => x + width))),
+    height: toWhole(Math.max(...placed.map(({ y, height: h }) => y + h))),
   }));
 }
 
@@ -79,8 +83,8 @@ function packTightly(rects) {
 // Sprites that are drawn together share a page: the pictures of one `page` never mix with another's.
 export function packPages(pictures) {
   const pages = [];
-  for (const group of ['world', 'board', 'interface']) {
-    const rects = pictures.filter((p) => groupOf(p) === group).map((picture) => {
+  for (const group of ['world', 'interface']) {
+    const rects = pictures.filter((p) => p.page === group && !isSingle(p)).map((picture) => {
       const [width, height] = [picture.width + 2 * kRim, picture.height + 2 * kRim];
       if (Math.max(width, height) > kMaxSide) throw new Error(`${picture.file}: ${picture.name} is larger than a page`);
       return { width, height, data: picture };
@@ -93,6 +97,13 @@ export function packPages(pictures) {
   }
   return pages;
 }
+
+export const singlePages = (pictures) => pictures.filter(isSingle).map((picture) => ({
+  name: picture.name.replace('Sprites/', '').replaceAll('/', '.'),
+  width: toWhole(picture.width + 2 * kRim),
+  height: toWhole(picture.height + 2 * kRim),
+  sprites: [{ picture, x: kRim, y: kRim }],
+}));
 
 export function paintPage({ width, height, sprites }, imageOf) {
   const page = { width, height, data: Buffer.alloc(4 * width * height) };
@@ -110,5 +121,5 @@ export function describePage(file, { width, height, sprites }) {
       ({ name, rect: [x, y, w, h], pivot, pixelsPerUnit, border }))
     .sort((a, b) => (a.name < b.name ? -1 : 1));
   return `{"page": "${file}", "width": ${width}, "height": ${height}, "filter": "bilinear", "sprites": [\n`
-    + rows.map((row) => `  ${JSON.stringify(row)}`).join(',\n') + '\n]}\n';
+    + rows.map((row) => `  ${JSON.stringify(row)}`).join(',\n') + '\n]}';
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -29,7 +29,8 @@ function build(content, out, ...more) {
   return execFileSync('node', [tool, '--content', content, '--out', out, ...more], { encoding: 'utf8', stdio: 'pipe' });
 }
 
-const readPage = (out, file = 'atlas_00.json') => JSON.parse(readFileSync(join(out, file), 'utf8'));
+const readSingles = (out) => JSON.parse(readFileSync(join(out, 'single.json'), 'utf8')).pages;
+const readSprites = (out) => readSingles(out).flatMap((page) => page.sprites);
 
 test('packed sprites never overlap, keep their distance and stay on pages of their own kind', () => {
   let seed = 7;
@@ -55,13 +56,28 @@ test('packed sprites never overlap, keep their distance and stay on pages of the
   }
 });
 
+test('towers lie by themselves, on pages that can be halved, and go with their recipe', () => {
+  const out = join(scratch, 'single_out');
+  build(makeContent('single', { ...kTowers, pictures: [...kTowers.pictures, { name: 'T_C', ...kSlab, shape: 's2x1' }] }), out);
+  for (const { page, width, height, sprites } of readSingles(out)) {
+    const image = decode(readFileSync(join(out, page)));
+    assert.deepEqual([image.width, image.height], [width, height]);
+    assert.ok(width % 4 === 0 && height % 4 === 0);
+    const [x, y, w, h] = sprites[0].rect;
+    assert.ok(sprites.length === 1 && x === 2 && y === 2 && x + w + 2 <= width && y + h + 2 <= height);
+  }
+  assert.equal(readdirSync(join(out, 'single')).length, 3);
+  build(makeContent('single', kTowers), out);
+  assert.deepEqual(readdirSync(join(out, 'single')).sort(), ['Towers.T_A.png', 'Towers.T_B.png']);
+});
+
 test('only a changed recipe is drawn again, and nothing is written when none changed', () => {
   const out = join(scratch, 'cached_out');
   const content = makeContent('cached', kTowers);
   assert.match(build(content, out), /2 pictures .* 2 drawn anew/);
-  const before = statSync(join(out, 'atlas_00.png')).mtimeMs;
+  const before = statSync(join(out, 'single', 'Towers.T_A.png')).mtimeMs;
   assert.equal(build(content, out), '');
-  assert.equal(statSync(join(out, 'atlas_00.png')).mtimeMs, before);
+  assert.equal(statSync(join(out, 'single', 'Towers.T_A.png')).mtimeMs, before);
 
   const [first, second] = kTowers.pictures;
   makeContent('cached', { ...kTowers, pictures: [first, { ...second, rank: 3 }] });
@@ -91,7 +107,7 @@ test('a wrong recipe is refused by file, line and name, and the old pages stay',
     });
   }
   assert.throws(() => build(makeContent('bad', '{ "pictures": [ }'), out), /towers\.json:1: /);
-  assert.equal(readPage(out).sprites.length, 2);
+  assert.equal(readSprites(out).length, 2);
 });
 
 test('wanted pictures without a recipe become plain tokens of their footprint', () => {
@@ -99,7 +115,7 @@ test('wanted pictures without a recipe become plain tokens of their footprint', 
   writeFileSync(wanted, 'Sprites/Towers/T_A\ttower\tHas one\nSprites/Towers/T_New\ttower\tNew & shiny\ts2x1\n');
   const out = join(scratch, 'wanted_out');
   build(makeContent('wanted', kTowers), out, '--tokens', wanted);
-  const sizes = Object.fromEntries(readPage(out).sprites.map(({ name, rect }) => [name, rect.slice(2)]));
+  const sizes = Object.fromEntries(readSprites(out).map(({ name, rect }) => [name, rect.slice(2)]));
   assert.deepEqual(sizes, {
     'Sprites/Towers/T_A': [128, 128], 'Sprites/Towers/T_B': [128, 128], 'Sprites/Towers/T_New': [256, 128],
   });

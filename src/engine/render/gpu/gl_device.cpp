@@ -113,7 +113,11 @@ public:
             const GLubyte* text = glGetString(what);
             return text ? reinterpret_cast<const char*>(text) : "Unknown";
         };
-        return {ask(GL_RENDERER), ask(GL_VENDOR), ask(GL_VERSION), ask(GL_SHADING_LANGUAGE_VERSION)};
+        return {.name = ask(GL_RENDERER),
+                .vendor = ask(GL_VENDOR),
+                .interface = ask(GL_VERSION),
+                .shaderLevel = ask(GL_SHADING_LANGUAGE_VERSION),
+                .textureBytes = textures_.Bytes()};
     }
 
     void EndPicture() override {

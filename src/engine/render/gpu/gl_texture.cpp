@@ -8,6 +8,11 @@
 namespace engine {
 namespace {
 
+// At two seconds a sweep, long enough for a look into a window and back.
+constexpr int kMostIdleSweeps = 15;
+// A page of this size is unpacked within a frame.
+constexpr std::size_t kQuickPixels = 1024 * 1024;
+
 // Colours times their alpha: only then do clear pixels not darken the edges when the picture is scaled.
 Color32 Multiply(Color32 c) {
     const auto scaled = [&](std::uint8_t value) {
@@ -65,6 +70,7 @@ void GlTextures::Bind(int unit, Texture* texture) {
         Update(copy, *texture);
         bound_.fill(0);
     }
+    copy.idleSweeps = 0;
     BindName(unit, copy.name);
 }
 
@@ -83,6 +89,11 @@ void GlTextures::Update(Copy& copy, Texture& texture) {
     glActiveTexture(GL_TEXTURE0);
     if (isNew) {
         copy.life = texture.GetLife();
+        const std::size_t pixels =
+            static_cast<std::size_t>(texture.Width()) * static_cast<std::size_t>(texture.Height());
+        copy.isQuicklyRead = !texture.IsReadable() && !texture.File().empty() && pixels <= kQuickPixels;
+        copy.bytes = isColor ? pixels * 4 : pixels;
+        if (texture.Options().hasMipmaps) copy.bytes += copy.bytes / 4;
         glGenTextures(1, &copy.name);
         glBindTexture(GL_TEXTURE_2D, copy.name);
         const TextureOptions& options = texture.Options();
@@ -138,12 +149,23 @@ void GlTextures::Update(Copy& copy, Texture& texture) {
     source.MarkTaken();
 }
 
+std::size_t GlTextures::Bytes() const {
+    std::size_t bytes = 0;
+    for (const auto& [id, copy] : copies_) bytes += copy.bytes;
+    return bytes;
+}
+
 void GlTextures::Sweep() {
-    std::erase_if(copies_, [](const auto& entry) {
-        const bool isGone = !entry.second.life.IsAlive();
-        if (isGone) glDeleteTextures(1, &entry.second.name);
-        return isGone;
-    });
+    for (auto at = copies_.begin(); at != copies_.end();) {
+        Copy& copy = at->second;
+        const bool isForgotten = ++copy.idleSweeps > kMostIdleSweeps && copy.isQuicklyRead;
+        if (!copy.life.IsAlive() || isForgotten) {
+            glDeleteTextures(1, &copy.name);
+            at = copies_.erase(at);
+        } else {
+            ++at;
+        }
+    }
     // A freed number may come back for another texture.
     ForgetBindings();
 }

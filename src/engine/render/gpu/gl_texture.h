@@ -19,8 +19,11 @@ public:
     void Bind(int unit, Texture* texture);
     // The texture that Texture::Background() stands for.
     void SetBackground(GLuint name) { background_ = name; }
-    // Frees those whose texture is gone.
+    // Frees those whose texture is gone. A small one that nobody has drawn for many sweeps goes too: it is
+    // quickly read again.
     void Sweep();
+    // What the copies take.
+    std::size_t Bytes() const;
     // Another user of the context has bound textures.
     void ForgetBindings() { bound_.fill(0); }
 
@@ -29,6 +32,10 @@ private:
         Life life;
         GLuint name = 0;
         std::uint32_t version = 0;
+        std::size_t bytes = 0;
+        // Sweeps since it was last drawn.
+        int idleSweeps = 0;
+        bool isQuicklyRead = false;
     };
     void BindName(int unit, GLuint name);
     void Update(Copy& copy, Texture& texture);
