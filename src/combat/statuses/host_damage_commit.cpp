@@ -17,12 +17,14 @@ ICombatDamageHost& RequireHost(IDamageable& target) {
 
 }  // namespace
 
-bool HostDamageCommit::CanReceiveDamage(IDamageable* target) {
-    if (!target) return false;
-    const auto* component = dynamic_cast<const Component*>(target);
-    if ((component && component->IsDestroyed()) || target->IsDead()) return false;
-    const auto* unit = dynamic_cast<const EntityWithData*>(component);
-    return !unit || (unit->UnitState() && unit->UnitState()->IsActiveFieldHost());
+DamageTarget::DamageTarget(IDamageable* target)
+    : target_(target),
+      component_(dynamic_cast<const Component*>(target)),
+      unit_(dynamic_cast<const EntityWithData*>(component_)) {}
+
+bool DamageTarget::CanReceiveDamage() const {
+    if (!target_ || (component_ && component_->IsDestroyed()) || target_->IsDead()) return false;
+    return !unit_ || (unit_->UnitState() && unit_->UnitState()->IsActiveFieldHost());
 }
 
 bool HostDamageCommit::BeforeDamage(IDamageable* target, DamageInfo& damageInfo) {

@@ -1,6 +1,5 @@
 #include "field/entities/detect_target_comp_base.h"
 
-#include "combat/statuses/host_damage_commit.h"
 #include "core/logging/game_log.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
@@ -51,7 +50,7 @@ bool DetectTargetCompBase::IsGhosted(SceneObject* unit) {
 }
 
 bool DetectTargetCompBase::TargetRuntimeCache::IsAvailable() const {
-    return object && object->IsActive() && (!damageable || HostDamageCommit::CanReceiveDamage(damageable));
+    return object && object->IsActive() && (!damageable.Get() || damageable.CanReceiveDamage());
 }
 
 void DetectTargetCompBase::OnCreate() {
@@ -99,7 +98,7 @@ DetectTargetCompBase::TargetRuntimeCache DetectTargetCompBase::TryResolveTargetU
         auto* unit = object->TryGet<IUnit>();
         if (!unit) continue;
         if (std::ranges::count(targetStandPoints_, unit->StandPoint()) == 0) break;
-        return {.object = object, .unit = unit, .damageable = object->TryGet<IDamageable>()};
+        return {.object = object, .unit = unit};
     }
     return {};
 }
@@ -113,6 +112,7 @@ void DetectTargetCompBase::OnLightCollisionEnter(const LightCollisionInfo& conta
         ++known->contacts;
         return;
     }
+    candidate.damageable = DamageTarget(candidate.object->TryGet<IDamageable>());
     foundedTargets_.push_back(std::move(candidate));
     foundedTargetsCleanFrame_ = -1;
 }
@@ -147,7 +147,7 @@ void DetectTargetCompBase::EnsureFoundedTargetsClean() {
     if (std::exchange(foundedTargetsCleanFrame_, Clock().Frame()) == Clock().Frame()) return;
     std::erase_if(foundedTargets_, [](const TargetRuntimeCache& candidate) {
         return !candidate.object || !candidate.object->IsActive() ||
-               (candidate.damageable && candidate.damageable->IsDead());
+               (candidate.damageable.Get() && candidate.damageable.Get()->IsDead());
     });
 }
 
@@ -166,7 +166,7 @@ IDamageable* DetectTargetCompBase::TryGetTargetDamageable(const SceneObject* tar
     if (!target) return nullptr;
     EnsureFoundedTargetsClean();
     const TargetRuntimeCache* known = TryFind(target);
-    return known && Accepts(*known) ? known->damageable : nullptr;
+    return known && Accepts(*known) ? known->damageable.Get() : nullptr;
 }
 
 SceneObject* DetectTargetCompBase::GetFirstTarget() {

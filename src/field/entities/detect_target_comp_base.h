@@ -1,5 +1,6 @@
 #pragma once
 
+#include "combat/statuses/host_damage_commit.h"
 #include "core/vocabulary/unit_stand_point.h"
 #include "engine/base/ordered_set.h"
 #include "engine/scene/component.h"
@@ -12,7 +13,6 @@
 
 namespace game {
 
-class IDamageable;
 class IUnit;
 
 enum class DetectionSortingMode : std::int32_t {
@@ -90,11 +90,11 @@ public:
     void SetSignerVisible(bool isVisible);
 
 private:
-    // The two pointers are parts of the object, and are only followed while it lives.
+    // Unit and damageable are parts of the object, and are only asked while it lives.
     struct TargetRuntimeCache {
         Ref<SceneObject> object;
         IUnit* unit = nullptr;
-        IDamageable* damageable = nullptr;
+        DamageTarget damageable;
         float sortKey = 0;
         // How many of its colliders are inside.
         std::int32_t contacts = 1;

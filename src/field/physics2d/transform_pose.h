@@ -15,6 +15,9 @@ public:
 
 private:
     LightColliderTransformData pose_;
+    // What angle and scale were worked out from: most moves change neither.
+    engine::Quaternion rotation_;
+    Vector2 axisX_, axisY_;
     std::uint32_t moveCount_ = 0;
     bool isKnown_ = false;
 };
