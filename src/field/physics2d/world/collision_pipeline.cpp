@@ -51,7 +51,7 @@ std::int64_t DivideUp(std::int64_t value, std::int64_t by) {
 
 void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridManager& grid,
                             std::uint32_t flags, Pairs pairs) {
-    Reset();
+    Reset(pairs);
     const bool hasDynamics = registry.DynamicSnapshotCount() > 0;
     if (!hasDynamics || (registry.ActiveLayerMask() & registry.ActiveCollisionMaskUnion()) == 0) return;
 
@@ -66,12 +66,16 @@ void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridM
     WriteOutputs(registry, flags);
 }
 
-void CollisionPipeline::Reset() {
+void CollisionPipeline::Reset(Pairs pairs) {
     for (Hits& hits : hits_) hits.clear();
     manifolds_.clear();
     rawResults_.clear();
     bodyContacts_.Clear();
-    counters_ = {.CandidateBufferCapacity = counters_.CandidateBufferCapacity};
+    // How crowded the cells are is only counted when all pairs are searched.
+    if (pairs == Pairs::All) counters_ = {.CandidateBufferCapacity = counters_.CandidateBufferCapacity};
+    counters_.BroadPhaseCandidateCount = counters_.NarrowPhaseHitCount = 0;
+    counters_.CandidateBufferGrowthCount = 0;
+    counters_.CandidateCompleteMilliseconds = 0;
 }
 
 void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid,
@@ -92,9 +96,7 @@ void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const Spa
 }
 
 void CollisionPipeline::FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid) {
-    const GridLayer& dynamics = grid.ComponentDynamic();
-    CountChecks(dynamics, nullptr);
-    const float cellSize = dynamics.CellSize();
+    const float cellSize = grid.ComponentDynamic().CellSize();
     GridsByLayer &moving = grids_[kMoving], &standing = grids_[kStatic];
     moving.Assign(registry, registry.DynamicSnapshotIndices(), {registry.DynamicRevision(), -1, cellSize});
     standing.Assign(registry, registry.StaticSnapshotIndices(), {registry.StaticRevision(), -1, cellSize});

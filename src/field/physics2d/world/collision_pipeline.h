@@ -99,7 +99,7 @@ private:
         bool forBodies = false;
     };
 
-    void Reset();
+    void Reset(Pairs pairs);
     void FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid, bool forBodies);
     void FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid);
     void FindHits(const Search& search);

@@ -38,20 +38,12 @@ LightGridCellSpan SpanOf(const LightColliderSnapshot& snapshot, float cellSize) 
 
 }  // namespace
 
-void GridLayer::Clear() {
-    entries_.clear();
-    cells_.clear();
-    filed_.clear();
-    hasTable_ = false;
-    maxOccupancy_ = 0;
-}
-
-void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
+void GridLayer::Place(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
                       float cellSize, std::vector<std::int32_t>& refused) {
-    Clear();
     cellSize_ = LightPhysicsGridUtility::GetSafeCellSize(cellSize);
-    ReserveByDoubling(filed_, indices.size());
-    filed_.resize(indices.size());
+    isFiled_ = false;
+    ReserveByDoubling(placed_, indices.size());
+    placed_.resize(indices.size());
     engine::ParallelFor(std::ssize(indices), kSpansPerPiece, [&](std::int32_t begin, std::int32_t end) {
         for (auto at = static_cast<std::size_t>(begin); at < static_cast<std::size_t>(end); ++at) {
             LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(indices[at])];
@@ -60,45 +52,55 @@ void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<cons
             snapshot.MaxCellX = span.MaxX;
             snapshot.MinCellY = span.MinY;
             snapshot.MaxCellY = span.MaxY;
-            filed_[at] = {span, indices[at]};
+            placed_[at] = MakePlaced(snapshot, span, indices[at]);
         }
     });
-    std::erase_if(filed_, [&](const Filed& filed) {
-        if (filed.span.CellCount == 0) refused.push_back(filed.index);
-        return filed.span.CellCount == 0;
+    std::erase_if(placed_, [&](const Placed& placed) {
+        if (placed.span.CellCount == 0) refused.push_back(placed.index);
+        return placed.span.CellCount == 0;
     });
-    File(snapshots);
 }
 
-void GridLayer::BuildFromSpans(std::span<const LightColliderSnapshot> snapshots,
-                               std::span<const std::int32_t> indices, float cellSize) {
-    Clear();
+void GridLayer::PlaceBySpans(std::span<const LightColliderSnapshot> snapshots,
+                             std::span<const std::int32_t> indices, float cellSize) {
     cellSize_ = LightPhysicsGridUtility::GetSafeCellSize(cellSize);
-    ReserveByDoubling(filed_, indices.size());
+    isFiled_ = false;
+    placed_.clear();
+    ReserveByDoubling(placed_, indices.size());
     for (const std::int32_t index : indices) {
         const LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(index)];
         const std::int32_t columns = snapshot.MaxCellX - snapshot.MinCellX + 1,
                            rows = snapshot.MaxCellY - snapshot.MinCellY + 1;
         if (columns > 0)
-            filed_.push_back(
-                {{snapshot.MinCellX, snapshot.MaxCellX, snapshot.MinCellY, snapshot.MaxCellY, columns * rows},
-                 index});
+            placed_.push_back(MakePlaced(
+                snapshot,
+                {snapshot.MinCellX, snapshot.MaxCellX, snapshot.MinCellY, snapshot.MaxCellY, columns * rows},
+                index));
     }
-    File(snapshots);
 }
 
-void GridLayer::File(std::span<const LightColliderSnapshot> snapshots) {
-    if (filed_.empty()) return;
+GridLayer::Placed GridLayer::MakePlaced(const LightColliderSnapshot& snapshot, const LightGridCellSpan& span,
+                                        std::int32_t index) {
+    return {span,
+            index,
+            {snapshot.BoundsMin.x, snapshot.BoundsMin.y, -snapshot.BoundsMax.x, -snapshot.BoundsMax.y}};
+}
+
+void GridLayer::File() {
+    if (std::exchange(isFiled_, true)) return;
+    cells_.clear();
+    maxOccupancy_ = 0;
     FindArea();
+    if (placed_.empty()) return;
     const std::int64_t height = std::int64_t{maxY_} - minY_ + 1,
                        largest = std::max(kSmallTable, kTableCellsPerEntry * entryTotal_);
     hasTable_ = width_ <= largest && height <= largest && width_ * height <= largest;
-    ReserveByDoubling(entries_, static_cast<std::size_t>(entryTotal_));
-    entries_.resize(static_cast<std::size_t>(entryTotal_));
+    if (entries_.size() < static_cast<std::size_t>(entryTotal_))
+        entries_.resize(std::bit_ceil(static_cast<std::size_t>(entryTotal_)));
     if (hasTable_)
-        FillByTable(snapshots);
+        FillByTable();
     else
-        FillBySorting(snapshots);
+        FillBySorting();
     for (const Cell& cell : cells_) maxOccupancy_ = std::max(maxOccupancy_, cell.count);
 }
 
@@ -106,12 +108,12 @@ void GridLayer::FindArea() {
     minX_ = minY_ = INT32_MAX;
     maxX_ = maxY_ = INT32_MIN;
     entryTotal_ = 0;
-    for (const Filed& filed : filed_) {
-        minX_ = std::min(minX_, filed.span.MinX);
-        maxX_ = std::max(maxX_, filed.span.MaxX);
-        minY_ = std::min(minY_, filed.span.MinY);
-        maxY_ = std::max(maxY_, filed.span.MaxY);
-        entryTotal_ += filed.span.CellCount;
+    for (const Placed& placed : placed_) {
+        minX_ = std::min(minX_, placed.span.MinX);
+        maxX_ = std::max(maxX_, placed.span.MaxX);
+        minY_ = std::min(minY_, placed.span.MinY);
+        maxY_ = std::max(maxY_, placed.span.MaxY);
+        entryTotal_ += placed.span.CellCount;
     }
     width_ = std::int64_t{maxX_} - minX_ + 1;
 }
@@ -125,21 +127,22 @@ void GridLayer::ForEachRowOfColliders(Visit visit) const {
     engine::ParallelFor(bands, 1, [&](std::int32_t begin, std::int32_t end) {
         const auto first = static_cast<std::int32_t>(minY_ + height * begin / bands);
         const auto last = static_cast<std::int32_t>(minY_ + height * end / bands - 1);
-        for (const Filed& filed : filed_)
-            for (std::int32_t y = std::max(filed.span.MinY, first); y <= std::min(filed.span.MaxY, last); ++y)
-                visit(filed, y);
+        for (const Placed& placed : placed_)
+            for (std::int32_t y = std::max(placed.span.MinY, first); y <= std::min(placed.span.MaxY, last);
+                 ++y)
+                visit(placed, y);
     });
 }
 
-void GridLayer::FillByTable(std::span<const LightColliderSnapshot> snapshots) {
+void GridLayer::FillByTable() {
     const auto cellCount = static_cast<std::size_t>(width_ * (std::int64_t{maxY_} - minY_ + 1));
     // Counted two places further on: after the sums each cell's place holds its start, and filling moves that
     // to its end, which is the next cell's start.
     ReserveByDoubling(starts_, cellCount + 2);
     starts_.assign(cellCount + 2, 0);
-    ForEachRowOfColliders([this](const Filed& filed, std::int32_t y) {
-        std::uint32_t* count = starts_.data() + TableIndex(filed.span.MinX, y) + 2;
-        for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) ++*count++;
+    ForEachRowOfColliders([this](const Placed& placed, std::int32_t y) {
+        std::uint32_t* count = starts_.data() + TableIndex(placed.span.MinX, y) + 2;
+        for (std::int32_t x = placed.span.MinX; x <= placed.span.MaxX; ++x) ++*count++;
     });
     ReserveByDoubling(cells_, cellCount + 1);
     cells_.resize(cellCount + 1);
@@ -156,39 +159,36 @@ void GridLayer::FillByTable(std::span<const LightColliderSnapshot> snapshots) {
             *start = sum;
         }
     cells_.resize(static_cast<std::size_t>(cell - cells_.data()));
-    ForEachRowOfColliders([&](const Filed& filed, std::int32_t y) {
+    ForEachRowOfColliders([&](const Placed& placed, std::int32_t y) {
         const std::uint32_t tag =
-            static_cast<std::uint32_t>(filed.index) << kIndexShift | (y == filed.span.MinY ? kFirstRow : 0);
-        Entry entry = MakeEntry(snapshots[static_cast<std::size_t>(filed.index)], tag | kFirstColumn);
-        std::uint32_t* next = starts_.data() + TableIndex(filed.span.MinX, y) + 1;
-        for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) {
+            static_cast<std::uint32_t>(placed.index) << kIndexShift | (y == placed.span.MinY ? kFirstRow : 0);
+        Entry entry{placed.corners, tag | kFirstColumn};
+        std::uint32_t* next = starts_.data() + TableIndex(placed.span.MinX, y) + 1;
+        for (std::int32_t x = placed.span.MinX; x <= placed.span.MaxX; ++x) {
             entries_[(*next++)++] = entry;
             entry.tag = tag;
         }
     });
 }
 
-void GridLayer::FillBySorting(std::span<const LightColliderSnapshot> snapshots) {
+void GridLayer::FillBySorting() {
     unsorted_.clear();
-    for (const Filed& filed : filed_)
-        for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y)
-            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x)
-                unsorted_.push_back({y, x, filed.index});
+    for (std::size_t at = 0; at < placed_.size(); ++at) {
+        const LightGridCellSpan& span = placed_[at].span;
+        for (std::int32_t y = span.MinY; y <= span.MaxY; ++y)
+            for (std::int32_t x = span.MinX; x <= span.MaxX; ++x) unsorted_.push_back({y, x, at});
+    }
     std::sort(unsorted_.begin(), unsorted_.end());
     for (std::size_t at = 0; at < unsorted_.size(); ++at) {
         const Unsorted& item = unsorted_[at];
-        const LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(item.index)];
-        entries_[at] = MakeEntry(snapshot, static_cast<std::uint32_t>(item.index) << kIndexShift |
-                                               (item.y == snapshot.MinCellY ? kFirstRow : 0) |
-                                               (item.x == snapshot.MinCellX ? kFirstColumn : 0));
+        const Placed& placed = placed_[item.placed];
+        entries_[at] = {placed.corners, static_cast<std::uint32_t>(placed.index) << kIndexShift |
+                                            (item.y == placed.span.MinY ? kFirstRow : 0) |
+                                            (item.x == placed.span.MinX ? kFirstColumn : 0)};
         if (cells_.empty() || cells_.back().x != item.x || cells_.back().y != item.y)
             cells_.push_back({item.x, item.y, static_cast<std::int32_t>(at), 0});
         ++cells_.back().count;
     }
-}
-
-GridLayer::Entry GridLayer::MakeEntry(const LightColliderSnapshot& snapshot, std::uint32_t tag) {
-    return {{snapshot.BoundsMin.x, snapshot.BoundsMin.y, -snapshot.BoundsMax.x, -snapshot.BoundsMax.y}, tag};
 }
 
 inline std::int32_t* GridLayer::MakeRoom(IndexBuffer& found, std::size_t count) {
@@ -208,7 +208,7 @@ inline void GridLayer::Scan(std::uint32_t begin, std::uint32_t firstColumnEnd, s
     const Entry *const columnEnd = entries_.data() + firstColumnEnd, *const last = entries_.data() + end;
     for (const Entry* entry = entries_.data() + begin; entry != last; ++entry) {
         Corners corners;
-        std::memcpy(&corners, entry->corners, sizeof corners);
+        std::memcpy(&corners, entry->corners.data(), sizeof corners);
         const auto room = reinterpret_cast<Halves>(probe.corners - corners);
         const bool isApart = ((room[0] | room[1]) & kSigns) != 0;
         const std::uint32_t needed = neededInRow | (entry >= columnEnd ? kFirstColumn : 0);
@@ -220,7 +220,7 @@ inline void GridLayer::Scan(std::uint32_t begin, std::uint32_t firstColumnEnd, s
 
 void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffer& found, std::int32_t first,
                                 float slack) const {
-    if (entries_.empty()) return;
+    if (placed_.empty()) return;
     Vector2Int from, to;
     LightPhysicsGridUtility::GetCellSpan(boundsMin, boundsMax, cellSize_, from, to);
     const std::int32_t x0 = std::max(from.x, minX_), x1 = std::min(to.x, maxX_);
@@ -261,7 +261,7 @@ std::vector<GridLayer::Cell>::const_iterator GridLayer::LowerBound(std::vector<C
 }
 
 std::int32_t GridLayer::CountAt(std::int32_t x, std::int32_t y) const {
-    if (entries_.empty() || x < minX_ || x > maxX_ || y < minY_ || y > maxY_) return 0;
+    if (placed_.empty() || x < minX_ || x > maxX_ || y < minY_ || y > maxY_) return 0;
     if (hasTable_) {
         const std::size_t cell = TableIndex(x, y);
         return static_cast<std::int32_t>(starts_[cell + 1] - starts_[cell]);

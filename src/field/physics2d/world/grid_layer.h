@@ -3,6 +3,7 @@
 #include "field/physics2d/world/grid_utility.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 #include <vector>
 
@@ -48,14 +49,15 @@ public:
     // More cells than this for one collider are a mistake in its size, not a wall.
     static constexpr std::int64_t kMaxCellsPerCollider = std::int64_t{1} << 18;
 
-    void Clear();
-    // Files the snapshots named by `indices` (ascending) and writes their cell spans. Those whose bounds are
-    // broken or huge are left out and added to `refused`.
-    void Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
+    // Takes the snapshots named by `indices` (ascending) and writes their cell spans. Those whose bounds are
+    // broken or huge are left out and added to `refused`. Searches see them once they are filed.
+    void Place(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
                float cellSize, std::vector<std::int32_t>& refused);
-    // Files snapshots once more, in the cells that were written to them; those that were refused stay out.
-    void BuildFromSpans(std::span<const LightColliderSnapshot> snapshots,
-                        std::span<const std::int32_t> indices, float cellSize);
+    // Takes snapshots that lie in the cells that were written to them; those that were refused stay out.
+    void PlaceBySpans(std::span<const LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
+                      float cellSize);
+    // Does nothing when that has been done already.
+    void File();
 
     // Appends, once each, the colliders whose cells and bounds touch the given bounds, from index `first` up:
     // rows from the lowest up, in a row from the left, in a cell by index. With some `slack`, bounds that end
@@ -63,9 +65,10 @@ public:
     void CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffer& found, std::int32_t first = 0,
                          float slack = 0) const;
 
-    bool IsEmpty() const { return entries_.empty(); }
+    bool IsFiled() const { return isFiled_; }
+    bool IsEmpty() const { return placed_.empty(); }
     float CellSize() const { return cellSize_; }
-    std::int32_t EntryCount() const { return static_cast<std::int32_t>(entries_.size()); }
+    std::int32_t EntryCount() const { return static_cast<std::int32_t>(entryTotal_); }
     // The occupied cells, row by row.
     std::span<const Cell> Cells() const { return cells_; }
     std::int32_t MaxOccupancy() const { return maxOccupancy_; }
@@ -82,21 +85,26 @@ private:
     // turned.
     using Corners = float __attribute__((vector_size(16)));
     struct Entry {
-        float corners[4];
+        std::array<float, 4> corners;
         std::uint32_t tag;
     };
-    static Entry MakeEntry(const LightColliderSnapshot& snapshot, std::uint32_t tag);
+    struct Placed {
+        LightGridCellSpan span;
+        std::int32_t index;
+        std::array<float, 4> corners;
+    };
+    static Placed MakePlaced(const LightColliderSnapshot& snapshot, const LightGridCellSpan& span,
+                             std::int32_t index);
     struct Probe {
         Corners corners;
         std::uint32_t firstTag;
     };
 
-    void File(std::span<const LightColliderSnapshot> snapshots);
     void FindArea();
     template <class Visit>
     void ForEachRowOfColliders(Visit visit) const;
-    void FillByTable(std::span<const LightColliderSnapshot> snapshots);
-    void FillBySorting(std::span<const LightColliderSnapshot> snapshots);
+    void FillByTable();
+    void FillBySorting();
     std::size_t TableIndex(std::int32_t x, std::int32_t y) const {
         return static_cast<std::size_t>(static_cast<std::int64_t>(y - minY_) * width_ + (x - minX_));
     }
@@ -110,18 +118,16 @@ private:
     std::int32_t minX_ = 0, minY_ = 0, maxX_ = -1, maxY_ = -1;
     std::int64_t width_ = 0, entryTotal_ = 0;
     std::int32_t maxOccupancy_ = 0;
-    bool hasTable_ = false;
+    bool isFiled_ = true, hasTable_ = false;
+    std::vector<Placed> placed_;
+    // Only the first `entryTotal_` count.
     std::vector<Entry> entries_;
     std::vector<Cell> cells_;
     // Entries of table cell c are starts_[c] … starts_[c + 1] − 1.
     std::vector<std::uint32_t> starts_;
-    struct Filed {
-        LightGridCellSpan span;
-        std::int32_t index;
-    };
-    std::vector<Filed> filed_;
     struct Unsorted {
-        std::int32_t y, x, index;
+        std::int32_t y, x;
+        std::size_t placed;
         auto operator<=>(const Unsorted&) const = default;
     };
     std::vector<Unsorted> unsorted_;

@@ -67,7 +67,8 @@ TEST(GridLayer, FindsEachTouchingColliderOnceRowByRow) {
             if (random.Chance(80)) indices.push_back(i);
         }
         GridLayer layer;
-        layer.Build(boxes, indices, cellSize, refused);
+        layer.Place(boxes, indices, cellSize, refused);
+        layer.File();
         EXPECT_TRUE(refused.empty());
         const LightColliderSnapshot query =
             LightPhysicsMath::CreateBoxQuery(random.InsideUnitCircle() * 6, {4, 2});
@@ -93,7 +94,8 @@ TEST(GridLayer, ShowsItsCellsInMortonOrder) {
     const std::int32_t indices[] = {0, 1};
     std::vector<std::int32_t> refused;
     GridLayer layer;
-    layer.Build(boxes, indices, 1, refused);
+    layer.Place(boxes, indices, 1, refused);
+    layer.File();
     std::vector<LightGridCellEntry> entries;
     std::vector<LightGridCellRange> ranges;
     layer.CopyInMortonOrder(entries, ranges);
@@ -117,7 +119,8 @@ TEST(GridLayer, TheNumberOfWorkersChangesNoEntry) {
     for (const int run : {0, 1}) {
         const engine::WorkerLimit limit(run ? 7 : 1);
         GridLayer layer;
-        layer.Build(boxes, indices, 1, refused);
+        layer.Place(boxes, indices, 1, refused);
+        layer.File();
         layer.CopyInMortonOrder(entries[run], ranges[run]);
     }
     EXPECT_GT(entries[0].size(), 5000u) << "enough to be shared";

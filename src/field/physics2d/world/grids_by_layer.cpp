@@ -6,16 +6,17 @@ void GridsByLayer::Assign(const ColliderRegistry& registry, std::span<const std:
                           const Revision& revision) {
     const bool isOutdated = std::exchange(revision_, revision) != revision;
     present_ = 0;
-    for (Layer& layer : layers_) {
-        layer.indices.clear();
-        layer.masks = 0;
-        if (isOutdated) layer.filedIndices.clear();
-    }
+    for (std::vector<Kind>& kinds : layers_)
+        for (Kind& kind : kinds) {
+            kind.indices.clear();
+            if (isOutdated) kind.filedIndices.clear();
+        }
     for (const std::int32_t index : indices) {
         const ColliderRegistry::PairTraits& traits = registry.ActiveTraits()[static_cast<std::size_t>(index)];
-        Layer& layer = layers_[traits.layer];
-        layer.indices.push_back(index);
-        layer.masks |= traits.mask;
+        std::vector<Kind>& kinds = layers_[traits.layer];
+        auto kind = std::ranges::find(kinds, traits.mask, &Kind::mask);
+        if (kind == kinds.end()) kind = kinds.insert(kind, {.mask = traits.mask});
+        kind->indices.push_back(index);
         present_ |= LayerBit(traits.layer);
     }
 }
@@ -28,13 +29,14 @@ void GridsByLayer::PrepareFor(const ColliderRegistry& registry, std::span<const 
         masksByLayer[traits.layer] |= traits.mask;
     }
     for (std::size_t source = 0; source < masksByLayer.size(); ++source)
-        for (std::uint32_t met = masksByLayer[source] & present_; met != 0; met &= met - 1) {
-            Layer& layer = layers_[static_cast<std::size_t>(std::countr_zero(met))];
-            // An object may change its layer without having moved.
-            if ((layer.masks >> source & 1) == 0 || layer.filedIndices == layer.indices) continue;
-            layer.grid.BuildFromSpans(registry.ActiveSnapshots(), layer.indices, revision_.cellSize);
-            layer.filedIndices = layer.indices;
-        }
+        for (std::uint32_t met = masksByLayer[source] & present_; met != 0; met &= met - 1)
+            for (Kind& kind : layers_[static_cast<std::size_t>(std::countr_zero(met))]) {
+                // An object may change its layer without having moved.
+                if ((kind.mask >> source & 1) == 0 || kind.filedIndices == kind.indices) continue;
+                kind.grid.PlaceBySpans(registry.ActiveSnapshots(), kind.indices, revision_.cellSize);
+                kind.grid.File();
+                kind.filedIndices = kind.indices;
+            }
 }
 
 }  // namespace game

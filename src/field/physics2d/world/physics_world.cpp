@@ -103,8 +103,8 @@ void LightPhysicsWorld::SimulateInjectedRawOnly(std::span<const LightColliderSna
     });
     SyncRegistry();
     if (pairs == CollisionPipeline::Pairs::InjectedAgainstColliders) {
-        // The bullets are looked up, not filed: the grid holds the colliders alone.
-        PrepareView();
+        // The bullets are looked up, not filed: the grid holds the colliders alone. It isn't read here.
+        PrepareView(false);
         registry_.InjectBatchedSnapshots(snapshots);
     } else {
         registry_.InjectBatchedSnapshots(snapshots);
@@ -127,10 +127,12 @@ void LightPhysicsWorld::SyncRegistry() {
     registry_.Sync();
 }
 
-void LightPhysicsWorld::PrepareView() {
+// A view that no query has asked for yet is only filed when one does.
+void LightPhysicsWorld::PrepareView(bool isForQueries) {
     BeginRuntimeDiagnosticsFrame();
     ++diagnostics_.GridPrepareCount;
     grid_.Rebuild(registry_, cellSize_);
+    if (isForQueries) grid_.File();
     synchronizedFrame_ = frameNumber_();
     isQueryViewDirty_ = isQueryPoseDirty_ = false;
 }
@@ -172,6 +174,7 @@ void LightPhysicsWorld::EnsureQueryData(bool countsAsQuery) {
     diagnostics_.QueryCount += countsAsQuery;
     if (synchronizedFrame_ == frame && !isQueryViewDirty_) {
         diagnostics_.QueryCacheHitCount += countsAsQuery;
+        grid_.File();
         return;
     }
     ++(isQueryViewDirty_ ? diagnostics_.QueryInvalidationSyncCount : diagnostics_.QueryFrameSyncCount);

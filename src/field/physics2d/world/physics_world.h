@@ -97,7 +97,7 @@ public:
 
 private:
     void SyncRegistry();
-    void PrepareView();
+    void PrepareView(bool isForQueries = true);
     void FindAndSolveContacts(bool recordsDiagnostics);
     void RecordPipeline(std::int32_t injectedCount, float rawOnlyMilliseconds);
     void EndInjected();

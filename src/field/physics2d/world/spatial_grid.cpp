@@ -10,8 +10,8 @@ void SpatialGridManager::Rebuild(ColliderRegistry& registry, float cellSize) {
     const bool isNewSize = cellSize != lastCellSize_;
     const bool statics = isNewSize || registry.StaticRevision() != lastStaticRevision_;
     const bool dynamics = isNewSize || registry.DynamicRevision() != lastDynamicRevision_;
-    if (statics) File(componentStatic_, registry, registry.StaticSnapshotIndices(), cellSize);
-    if (dynamics) File(componentDynamic_, registry, registry.DynamicSnapshotIndices(), cellSize);
+    if (statics) Place(componentStatic_, registry, registry.StaticSnapshotIndices(), cellSize);
+    if (dynamics) Place(componentDynamic_, registry, registry.DynamicSnapshotIndices(), cellSize);
     const bool injected =
         registry.HasInjectedSnapshots() &&
         (statics || dynamics || !usesInjectedView_ || registry.InjectedRevision() != lastInjectedRevision_);
@@ -25,21 +25,27 @@ void SpatialGridManager::Rebuild(ColliderRegistry& registry, float cellSize) {
     if (statics || dynamics || injected) ++rebuildCount_;
 }
 
+void SpatialGridManager::File() {
+    componentStatic_.File();
+    componentDynamic_.File();
+}
+
 void SpatialGridManager::FileInjected(ColliderRegistry& registry, float cellSize) {
     const auto fileBoth = [&](GridLayer& layer, std::span<const std::int32_t> own,
                               std::span<const std::int32_t> injected) {
         combinedIndices_.assign(own.begin(), own.end());
         combinedIndices_.insert(combinedIndices_.end(), injected.begin(), injected.end());
-        File(layer, registry, combinedIndices_, cellSize);
+        Place(layer, registry, combinedIndices_, cellSize);
+        layer.File();
     };
     fileBoth(combinedStatic_, registry.StaticSnapshotIndices(), registry.InjectedStaticSnapshotIndices());
     fileBoth(combinedDynamic_, registry.DynamicSnapshotIndices(), registry.InjectedDynamicSnapshotIndices());
 }
 
-void SpatialGridManager::File(GridLayer& layer, ColliderRegistry& registry,
-                              std::span<const std::int32_t> indices, float cellSize) {
+void SpatialGridManager::Place(GridLayer& layer, ColliderRegistry& registry,
+                               std::span<const std::int32_t> indices, float cellSize) {
     refused_.clear();
-    layer.Build(registry.MutableSnapshots(), indices, cellSize, refused_);
+    layer.Place(registry.MutableSnapshots(), indices, cellSize, refused_);
     for (const std::int32_t index : refused_) {
         const std::int32_t id = registry.ActiveSnapshots()[static_cast<std::size_t>(index)].InstanceId;
         if (reportedIds_.insert(id).second)

@@ -12,7 +12,9 @@ class ColliderRegistry;
 // half is filed anew only when the registry says that something in it changed.
 class SpatialGridManager {
 public:
+    // Colliders are placed, and what is read of them is filed by File().
     void Rebuild(ColliderRegistry& registry, float cellSize);
+    void File();
 
     // What the collision pipeline reads: with injected snapshots while there are any, else the colliders
     // alone.
@@ -31,8 +33,8 @@ public:
 
 private:
     void FileInjected(ColliderRegistry& registry, float cellSize);
-    void File(GridLayer& layer, ColliderRegistry& registry, std::span<const std::int32_t> indices,
-              float cellSize);
+    void Place(GridLayer& layer, ColliderRegistry& registry, std::span<const std::int32_t> indices,
+               float cellSize);
 
     GridLayer componentStatic_, componentDynamic_, combinedStatic_, combinedDynamic_;
     bool usesInjectedView_ = false;
