@@ -87,7 +87,7 @@ LightColliderSnapshot LightCollider2D::CreateSnapshot() const {
         snapshot.BodyRuntimeIndexPlusOne = body->RuntimeBodyIndex() + 1;
         snapshot.BodyPosition = body->Position();
     }
-    snapshot.Layer = Layer();
+    snapshot.Layer = Object().Layer();
     snapshot.CollisionMask = static_cast<std::int32_t>(collisionMask_.bits);
     snapshot.IsStatic = isStatic_;
     snapshot.IsTrigger = isTrigger_;

@@ -11,7 +11,7 @@ namespace game {
 namespace {
 
 // Fewer contacts than this are solved before other threads have woken up.
-constexpr std::size_t kMinSharedContacts = 256;
+constexpr std::size_t kMinSharedContacts = 2048;
 constexpr std::int32_t kContactsPerGroup = 128;
 
 // Broken numbers count as 0.

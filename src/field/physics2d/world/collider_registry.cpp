@@ -1,16 +1,13 @@
 #include "field/physics2d/world/collider_registry.h"
 
 #include "engine/base/prefetch.h"
-#include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/growth.h"
 
 #include <algorithm>
-#include <atomic>
 
 namespace game {
 namespace {
 
-constexpr std::int32_t kBatch = 256;
 constexpr std::int32_t kCollidersPerPrefetch = 32;
 
 // Short loops, so that the processor waits for all these colliders, and then for all their objects, at once.
@@ -100,27 +97,29 @@ void ColliderRegistry::RemoveAt(std::int32_t index) {
 
 void ColliderRegistry::Sync() {
     ClearInjectedSnapshots();
-    ReadPoses();
-    std::atomic<bool> statics = false, dynamics = false, listeners = false;
-    engine::ParallelFor(ComponentCount(), kBatch, [&](std::int32_t begin, std::int32_t end) {
-        const Changes changes = RefreshSnapshots(begin, end);
-        if (changes.statics) statics.store(true, std::memory_order_relaxed);
-        if (changes.dynamics) dynamics.store(true, std::memory_order_relaxed);
-        if (changes.listeners) listeners.store(true, std::memory_order_relaxed);
-    });
-    hasListeners_ = listeners;
+    const bool wasStructureDirty = structureDirty_;
+    Changes changes;
+    // A few at a time, so that a collider's memory is still near when its snapshot is made. Downwards, so
+    // that the one that takes a removed collider's place has been read already.
+    for (std::int32_t end = ComponentCount(); end > 0;) {
+        const std::int32_t begin = std::max(0, end - kCollidersPerPrefetch);
+        ReadPoses(begin, end);
+        RefreshSnapshots(begin, std::min(end, ComponentCount()), changes);
+        end = begin;
+    }
+    // Somebody has left, so all shapes are placed anew.
+    if (structureDirty_ && !wasStructureDirty) RefreshSnapshots(0, ComponentCount(), changes);
+    hasListeners_ = changes.listeners;
     RefreshLists();
-    if (statics || structureDirty_ || staticShapesDirty_) ++staticRevision_;
-    if (dynamics || structureDirty_ || dynamicShapesDirty_) ++dynamicRevision_;
+    if (changes.statics || structureDirty_ || staticShapesDirty_) ++staticRevision_;
+    if (changes.dynamics || structureDirty_ || dynamicShapesDirty_) ++dynamicRevision_;
     structureDirty_ = staticShapesDirty_ = dynamicShapesDirty_ = false;
 }
 
-void ColliderRegistry::ReadPoses() {
-    // Downwards, so that the one that takes a removed collider's place has been read already.
-    for (std::int32_t index = ComponentCount() - 1; index >= 0; --index) {
-        if (index % kCollidersPerPrefetch == kCollidersPerPrefetch - 1)
-            PrefetchColliders(
-                std::span(colliders_).first(static_cast<std::size_t>(index) + 1).last(kCollidersPerPrefetch));
+void ColliderRegistry::ReadPoses(std::int32_t begin, std::int32_t end) {
+    PrefetchColliders(std::span(colliders_)
+                          .subspan(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin)));
+    for (std::int32_t index = end - 1; index >= begin; --index) {
         ColliderSource* collider = GetCollider(index);
         if (collider && collider->TryReadPose(poses_[static_cast<std::size_t>(index)])) continue;
         RemoveAt(index);
@@ -128,8 +127,7 @@ void ColliderRegistry::ReadPoses() {
     }
 }
 
-ColliderRegistry::Changes ColliderRegistry::RefreshSnapshots(std::int32_t begin, std::int32_t end) {
-    Changes changes;
+void ColliderRegistry::RefreshSnapshots(std::int32_t begin, std::int32_t end, Changes& changes) {
     for (auto at = static_cast<std::size_t>(begin); at < static_cast<std::size_t>(end); ++at) {
         ColliderSource& collider = *colliders_[at].Get();
         LightColliderSnapshot& snapshot = snapshots_[at];
@@ -153,7 +151,6 @@ ColliderRegistry::Changes ColliderRegistry::RefreshSnapshots(std::int32_t begin,
         changes.listeners = true;
         traits_[at].hearsStay = collider.ListensTo(LightContactPhase::Stay);
     }
-    return changes;
 }
 
 void ColliderRegistry::RefreshLists() {

@@ -80,7 +80,7 @@ private:
         std::uint32_t present = 0, masks = 0;
         void Add(const LightColliderSnapshot& snapshot);
     };
-    // What changed in one piece of the colliders, for each half of the grid.
+    // For each half of the grid.
     struct Changes {
         bool statics = false, dynamics = false, listeners = false;
     };
@@ -88,8 +88,8 @@ private:
     std::int32_t Find(const ColliderSource* collider) const;
     void RemoveAt(std::int32_t index);
     void Release(ColliderSource* collider) const;
-    void ReadPoses();
-    Changes RefreshSnapshots(std::int32_t begin, std::int32_t end);
+    void ReadPoses(std::int32_t begin, std::int32_t end);
+    void RefreshSnapshots(std::int32_t begin, std::int32_t end, Changes& changes);
     void RefreshLists();
     void RefreshInjectedLists();
 

@@ -30,7 +30,6 @@ public:
     // Where the collider stands now: its transform, or its body's pose. False while it is switched off.
     virtual bool TryReadPose(LightColliderTransformData& pose) = 0;
 
-    // The next four are called from several threads at once, for different colliders.
     virtual void SyncRuntimeState(const LightColliderTransformData& pose) = 0;
     virtual LightColliderSnapshot CreateSnapshot() const = 0;
     virtual bool HasCollisionListeners() const = 0;

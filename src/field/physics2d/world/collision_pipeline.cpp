@@ -5,6 +5,7 @@
 #include "field/physics2d/world/collider_registry.h"
 #include "field/physics2d/world/grid_utility.h"
 #include "field/physics2d/world/growth.h"
+#include "field/physics2d/world/sharing.h"
 #include "field/physics2d/world/spatial_grid.h"
 
 #include <algorithm>
@@ -17,7 +18,6 @@ namespace {
 
 using PairTraits = ColliderRegistry::PairTraits;
 
-constexpr std::size_t kSourcesPerPiece = 128;
 constexpr std::int64_t kMinPairChecksPerWorkItem = 512;
 constexpr std::int64_t kMaxPairChecksPerWorkItem = 4096;
 constexpr std::int64_t kTargetWorkItemsPerWorker = 12;
@@ -110,13 +110,13 @@ void CollisionPipeline::FindHits(const Search& search) {
     if (search.sources.empty()) return;
     for (GridsByLayer* grids : search.targets)
         if (grids) grids->PrepareFor(search.registry, search.sources);
-    const std::size_t pieceCount = (search.sources.size() + kSourcesPerPiece - 1) / kSourcesPerPiece;
+    const std::size_t pieceCount = (search.sources.size() + kCollidersPerPiece - 1) / kCollidersPerPiece;
     while (pieces_.size() < pieceCount)
-        for (Hits& hits : pieces_.emplace_back().hits) hits.reserve(kSourcesPerPiece);
+        for (Hits& hits : pieces_.emplace_back().hits) hits.reserve(kCollidersPerPiece);
     engine::ParallelFor(static_cast<std::int64_t>(pieceCount), 1, [&](std::int32_t begin, std::int32_t end) {
         for (auto piece = static_cast<std::size_t>(begin); piece < static_cast<std::size_t>(end); ++piece)
-            SearchPiece(search, piece * kSourcesPerPiece,
-                        std::min(search.sources.size(), (piece + 1) * kSourcesPerPiece), pieces_[piece]);
+            SearchPiece(search, piece * kCollidersPerPiece,
+                        std::min(search.sources.size(), (piece + 1) * kCollidersPerPiece), pieces_[piece]);
     });
     for (const Piece& piece : std::span(pieces_).first(pieceCount))
         counters_.BroadPhaseCandidateCount += piece.candidates;
@@ -155,7 +155,8 @@ void CollisionPipeline::SearchAround(const Search& search, std::int32_t source, 
     const PairTraits& own = traits[static_cast<std::size_t>(source)];
     const std::uint32_t presentLayers = search.registry.ActiveLayerMask();
     piece.near.Clear();
-    const std::int32_t first = search.areTargetsToo && half == kMoving ? source + 1 : 0;
+    const bool isAmongThemselves = search.areTargetsToo && half == kMoving;
+    const std::int32_t first = isAmongThemselves ? source + 1 : 0;
     search.targets[half]->ForEachMet(own, [&](const GridLayer& grid) {
         grid.CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near, first);
     });
@@ -164,7 +165,8 @@ void CollisionPipeline::SearchAround(const Search& search, std::int32_t source, 
         const PairTraits& other = traits[static_cast<std::size_t>(target)];
         return !CanBePair(own, other, presentLayers) || (search.forBodies && !CanPushBodies(own, other));
     });
-    std::sort(near.begin(), end);
+    // The others are put in order together, by SortHits.
+    if (isAmongThemselves) std::sort(near.begin(), end);
     piece.candidates += static_cast<std::int32_t>(end - near.begin());
     LightCollisionJobResult hit;
     for (auto target = near.begin(); target != end; ++target) {
@@ -237,24 +239,27 @@ void CollisionPipeline::CountChecks(const GridLayer& dynamics, const GridLayer* 
 
 void CollisionPipeline::WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags) {
     const auto snapshots = registry.ActiveSnapshots();
+    const auto traits = registry.ActiveTraits();
     for (const Hits& hits : hits_)
         for (const LightCollisionJobResult& hit : hits) {
-            const LightColliderSnapshot& first = snapshots[static_cast<std::size_t>(hit.FirstIndex)];
-            const LightColliderSnapshot& second = snapshots[static_cast<std::size_t>(hit.SecondIndex)];
+            const auto firstAt = static_cast<std::size_t>(hit.FirstIndex),
+                       secondAt = static_cast<std::size_t>(hit.SecondIndex);
+            const PairTraits &first = traits[firstAt], &second = traits[secondAt];
             if (flags & RawResults)
-                rawResults_.push_back({hit.FirstIndex, hit.SecondIndex, first.InstanceId, second.InstanceId,
+                rawResults_.push_back({hit.FirstIndex, hit.SecondIndex, first.instanceId, second.instanceId,
                                        hit.Normal, hit.ContactPoint, hit.Penetration});
-            if (flags & BodyResults)
-                if (const auto contact = MakeBodyContact(first, second, hit)) bodyContacts_.Add(*contact);
-            if (flags & CollisionEvents) AddManifold(registry, hit);
+            if ((flags & BodyResults) && CanPushBodies(first, second))
+                if (const auto contact = MakeBodyContact(snapshots[firstAt], snapshots[secondAt], hit))
+                    bodyContacts_.Add(*contact);
+            // Injected snapshots stand behind the colliders, and hear nothing.
+            if ((flags & CollisionEvents) &&
+                std::max(hit.FirstIndex, hit.SecondIndex) < registry.ComponentCount())
+                AddManifold(first, second, hit);
         }
 }
 
-void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit) {
-    // Injected snapshots stand behind the colliders, and hear nothing.
-    if (std::max(hit.FirstIndex, hit.SecondIndex) >= registry.ComponentCount()) return;
-    const PairTraits& first = registry.ActiveTraits()[static_cast<std::size_t>(hit.FirstIndex)];
-    const PairTraits& second = registry.ActiveTraits()[static_cast<std::size_t>(hit.SecondIndex)];
+void CollisionPipeline::AddManifold(const PairTraits& first, const PairTraits& second,
+                                    const LightCollisionJobResult& hit) {
     manifolds_.push_back({LightPhysicsGridUtility::BuildStablePairKey(first.instanceId, second.instanceId),
                           hit.FirstIndex, hit.SecondIndex, hit.Normal, hit.ContactPoint, hit.Penetration,
                           first.isStatic || second.isStatic, first.hearsStay || second.hearsStay});

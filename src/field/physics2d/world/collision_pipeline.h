@@ -77,6 +77,7 @@ public:
     void Clear();
 
 private:
+    using PairTraits = ColliderRegistry::PairTraits;
     using Hits = std::vector<LightCollisionJobResult>;
     // Pairs of two moving colliders, and pairs with a static one.
     enum Half { kMoving, kStatic, kHalfCount };
@@ -108,7 +109,7 @@ private:
     void SortHits(Hits& hits, std::int32_t indexCount);
     void CountChecks(const GridLayer& dynamics, const GridLayer* statics);
     void WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags);
-    void AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit);
+    void AddManifold(const PairTraits& first, const PairTraits& second, const LightCollisionJobResult& hit);
 
     std::vector<Piece> pieces_;
     std::vector<std::int32_t> moving_, static_;

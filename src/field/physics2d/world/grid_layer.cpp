@@ -2,6 +2,7 @@
 
 #include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/growth.h"
+#include "field/physics2d/world/sharing.h"
 
 #include <bit>
 #include <cmath>
@@ -15,9 +16,8 @@ namespace {
 constexpr std::int64_t kTableCellsPerEntry = 8;
 constexpr std::int64_t kSmallTable = 1 << 14;
 constexpr std::size_t kFirstRoom = 256;
-constexpr std::int32_t kSpansPerPiece = 512;
 // Fewer are filed before other threads have woken up.
-constexpr std::int64_t kMinSharedEntries = 4096;
+constexpr std::int64_t kMinSharedEntries = 16384;
 // Each band costs a look at every collider.
 constexpr int kMostBands = 4;
 
@@ -44,7 +44,7 @@ void GridLayer::Place(std::span<LightColliderSnapshot> snapshots, std::span<cons
     isFiled_ = false;
     ReserveByDoubling(placed_, indices.size());
     placed_.resize(indices.size());
-    engine::ParallelFor(std::ssize(indices), kSpansPerPiece, [&](std::int32_t begin, std::int32_t end) {
+    engine::ParallelFor(std::ssize(indices), kCollidersPerPiece, [&](std::int32_t begin, std::int32_t end) {
         for (auto at = static_cast<std::size_t>(begin); at < static_cast<std::size_t>(end); ++at) {
             LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(indices[at])];
             const LightGridCellSpan span = SpanOf(snapshot, cellSize_);

@@ -110,7 +110,7 @@ TEST(GridLayer, TheNumberOfWorkersChangesNoEntry) {
     engine::Random random(3);
     std::vector<LightColliderSnapshot> boxes;
     std::vector<std::int32_t> indices, refused;
-    for (std::int32_t i = 0; i < 2000; ++i) {
+    for (std::int32_t i = 0; i < 5000; ++i) {
         boxes.push_back(LightPhysicsMath::CreateBoxQuery(random.InsideUnitCircle() * 20, {1.5f, 1.5f}));
         indices.push_back(i);
     }
@@ -123,7 +123,7 @@ TEST(GridLayer, TheNumberOfWorkersChangesNoEntry) {
         layer.File();
         layer.CopyInMortonOrder(entries[run], ranges[run]);
     }
-    EXPECT_GT(entries[0].size(), 5000u) << "enough to be shared";
+    EXPECT_GT(entries[0].size(), 16384u) << "enough to be shared";
     EXPECT_EQ(entries[0], entries[1]);
     EXPECT_EQ(ranges[0], ranges[1]);
 }

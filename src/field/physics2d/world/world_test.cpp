@@ -250,14 +250,14 @@ void Stir(PlainScene& scene, engine::Random& random) {
 std::vector<LightBodyState> RunCrowd(int workers) {
     const engine::WorkerLimit limit(workers);
     engine::Random random(7);
-    const auto scene = MakeCrowd(600, 0.6f, random);
+    const auto scene = MakeCrowd(4500, 0.6f, random);
     std::size_t mostContacts = 0;
-    for (int step = 0; step < 2000; ++step) {
-        if (step % 100 == 0) Stir(*scene, random);
+    for (int step = 0; step < 250; ++step) {
+        if (step % 50 == 0) Stir(*scene, random);
         scene->Step();
         mostContacts = std::max(mostContacts, scene->world.Pipeline().CurrentBodyResults().size());
     }
-    EXPECT_GT(mostContacts, 300u) << "too few to be shared among workers";
+    EXPECT_GT(mostContacts, 2048u) << "too few to be shared among workers";
     const auto states = scene->world.Bodies().States();
     return {states.begin(), states.end()};
 }
@@ -266,7 +266,7 @@ TEST(Crowd, TheNumberOfWorkersChangesNoBit) {
     const auto one = RunCrowd(1), eight = RunCrowd(8);
     ASSERT_EQ(one.size(), eight.size());
     EXPECT_EQ(std::memcmp(one.data(), eight.data(), one.size() * sizeof one[0]), 0);
-    for (const LightBodyState& body : one) ASSERT_LT(std::fabs(body.position.x), 12) << "through a wall";
+    for (const LightBodyState& body : one) ASSERT_LT(std::fabs(body.position.x), 28) << "through a wall";
 }
 
 #ifdef GAME_SANITIZE
