@@ -1,6 +1,7 @@
 #include "presentation/camera/fight_framing.h"
 
 #include "engine/base/numbers.h"
+#include "engine/base/scratch_list.h"
 #include "engine/base/smoothing.h"
 #include "engine/registry/register.h"
 #include "engine/render/virtual_camera.h"
@@ -27,12 +28,6 @@ constexpr float kUnseenShift = 0.01f;
 // So far past her margin, the picture follows her this much faster.
 constexpr float kStiffeningDistance = 0.3f, kStiffest = 0.1f;
 
-bool IsNearUnit(Vector2 place, float distance) {
-    return std::ranges::any_of(SpawnManager::Instance()->TowerList(), [&](const Ref<TowerBase>& tower) {
-        return tower && !tower->IsDead() && Distance(tower->Transform().Position().XY(), place) < distance;
-    });
-}
-
 }  // namespace
 
 void FightFraming::LookForFights(float center, float halfHeight) {
@@ -40,11 +35,18 @@ void FightFraming::LookForFights(float center, float halfHeight) {
         int count = 0;
         float distance = 0;
     } above, below;
+    const ScratchList<Vector2> units;
+    for (const Ref<TowerBase>& tower : SpawnManager::Instance()->TowerList())
+        if (tower && !tower->IsDead()) units->push_back(tower->Transform().Position().XY());
+    const auto isNearUnit = [&](Vector2 place) {
+        return std::ranges::any_of(units,
+                                   [&](Vector2 unit) { return Distance(unit, place) < fightingDistance; });
+    };
     for (const Ref<EnemyBase>& enemy : SpawnManager::Instance()->EnemyList()) {
         if (!enemy || enemy->IsDead()) continue;
         const Vector2 place = enemy->Transform().Position().XY();
         const float beyond = std::abs(place.y - center) - (halfHeight - enemyMargin);
-        if (beyond <= 0 || !IsNearUnit(place, fightingDistance)) continue;
+        if (beyond <= 0 || !isNearUnit(place)) continue;
         auto& side = place.y > center ? above : below;
         ++side.count;
         side.distance = std::max(side.distance, beyond);

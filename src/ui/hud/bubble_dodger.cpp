@@ -133,6 +133,14 @@ private:
         return cost;
     }
 
+    // In a siege most are farther off than the plate may move.
+    void KeepObstaclesWithin(const Rect& area) {
+        std::erase_if(obstacles_, [&](const Obstacle& obstacle) {
+            return obstacle.area.x >= area.XMax() || obstacle.area.XMax() <= area.x ||
+                   obstacle.area.y >= area.YMax() || obstacle.area.YMax() <= area.y;
+        });
+    }
+
     // `foot` is the middle of the lower edge at rest.
     void ChoosePlace(Vector2 foot, Vector2 size) {
         const Camera* camera = World().Module<Cameras>().Main();
@@ -146,10 +154,18 @@ private:
                  std::max(least.y, screen.YMax() - topBars * screen.height - size.y)};
 
         const Place habit = place_;
+        const auto cornerAt = [&](Vector2 shift) {
+            const Vector2 wanted = foot + shift - Vector2{size.x / 2, 0};
+            return Vector2{Clamp(wanted.x, least.x, most.x), Clamp(wanted.y, least.y, most.y)};
+        };
+        const float lowest = -speakerHeight - size.y - reach;
+        KeepObstaclesWithin(Rect::FromMinMax(
+            cornerAt({std::min(-reach, habit.shift.x), std::min(lowest, habit.shift.y)}),
+            cornerAt({std::max(reach, habit.shift.x), std::max(reach, habit.shift.y)}) + size));
+
         float best = std::numeric_limits<float>::max();
         const auto consider = [&](Vector2 shift, bool isBelow, float bonus) {
-            const Vector2 wanted = foot + shift - Vector2{size.x / 2, 0};
-            const Vector2 corner{Clamp(wanted.x, least.x, most.x), Clamp(wanted.y, least.y, most.y)};
+            const Vector2 corner = cornerAt(shift);
             // Kept on the screen, it could end up on the speaker.
             const bool hidesSpeaker =
                 isBelow ? corner.y + size.y > foot.y - speakerHeight + gap : corner.y < foot.y - gap;
