@@ -22,7 +22,7 @@
 
 #include <box2d/box2d.h>
 
-#include <chrono>
+#include <ctime>
 
 namespace game {
 namespace {
@@ -92,6 +92,8 @@ private:
     Ref<TowerBase> gun_;
 };
 
+// The slowest frame is found by the processor's time: by the clock it would mostly be one in which another
+// program had its turn.
 void MeasureLateWave(benchmark::State& state, int scale) {
     LateWave wave(scale);
     std::vector<double> frames;
@@ -99,9 +101,9 @@ void MeasureLateWave(benchmark::State& state, int scale) {
     Measure(
         state, [&] { wave.TopUp(); },
         [&] {
-            const auto start = std::chrono::steady_clock::now();
+            const std::clock_t start = std::clock();
             wave.game.Step();
-            frames.push_back(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+            frames.push_back(static_cast<double>(std::clock() - start));
         });
     std::ranges::sort(frames);
     state.counters["slowestByMedian"] = frames.back() / frames[frames.size() / 2];
