@@ -25,11 +25,11 @@ const std::vector<std::string> kTier12{
     "Enemy_Num_Night_Add 20",
     "New_Obstacle O_TombStone|O_LegacyBox|O_MagicStone|O_AncientTentacle|O_MineShaft|O_WineBucket",
     "Enemy_Allpower_Add 20",
-    "New_Enemy Assassin,Suicider,20,y=1+floor((x-1)/3),Common,Suicider,6,/",
+    "New_Enemy Assassin,Suicider,20,y=1+floor((x-1)/3)",
     "Item_Repair_Sub 30",
     "New_Obstacle O_CursedVault|O_CreepSpore|O_Utopia|O_SilencePillar|O_Aetherium|O_LockedSafe",
     "Obstacle_Num_Add 2",
-    "New_Enemy Armor,Wizard|Priest,20,/,Common,Wizard|Priest,5,y=floor((x-1)/3)",
+    "New_Enemy Armor,Wizard|Priest,20,/",
     "Enemy_Tag_Buff true",
     "New_Enemy Common,Engineer,5,/"};
 
