@@ -414,6 +414,7 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
     float least = std::numeric_limits<float>::max();
     for (const float x : {aside, spawnOffsetMin.x + spawnOffsetMax.x - aside})
         for (const float y : {lift, spawnOffsetMin.y + spawnOffsetMax.y - lift}) {
+            if (least <= 0) break;
             const Vector2 start = spawn.position.XY() + Vector2{x, spawn.keepsItsLine ? 0 : y};
             const float overlap = state_->OverlapAt(start, instance.halfExtent);
             if (overlap >= least) continue;
