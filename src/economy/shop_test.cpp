@@ -27,6 +27,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_next_run.h"
+#include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 
@@ -303,6 +304,41 @@ TEST_F(Shop, TheMagnetBringsEveryUnitIntoTheTray) {
     const Rect tray = Box().Slot()->Transform().MakeRect().LocalRect();
     for (const StorageBoxItem* item : Box().Items())
         EXPECT_TRUE(tray.Contains(item->Transform().LocalPosition().XY())) << item->ID();
+}
+
+TEST_F(Shop, TheTrayGlidesOutAndInWithWhatLiesInItAndGivesNothingOnItsWay) {
+    Open();
+    StorageBoxItem& pistol = DropIntoTray(*this, "T_Pistol");
+    Run(2);
+    const SceneObject& panel = *Box().storageBoxPanel;
+    const Vector3 place = pistol.Transform().LocalPosition();
+    std::vector<float> way;
+    World().AddToFrame(FramePlace::End, 0, [&] {
+        if (!panel.IsActive()) return;
+        way.push_back(Aim(panel).Pixel(World()).x);
+        EXPECT_LT(Distance(pistol.Transform().LocalPosition(), place), 2);
+    });
+    const float home = Aim(panel).Pixel(World()).x;
+    const auto expectGlide = [&](auto isFartherOut) {
+        EXPECT_GT(std::ranges::count_if(way, [&](float x) { return x > home + 5; }), 8);
+        EXPECT_TRUE(std::ranges::is_sorted(way, isFartherOut));
+        for (std::size_t i = 1; i < way.size(); ++i) EXPECT_LT(std::abs(way[i] - way[i - 1]), 80);
+    };
+    Click(Find("FightSign/Fight"));
+    ASSERT_TRUE(panel.IsActive());
+    BeginDrag(pistol);
+    EXPECT_FALSE(GridUnitPlaceHolder::Instance()->IsHoldingUnit());
+    Drop();
+    Run(0.2);
+    EXPECT_FALSE(panel.IsActive());
+    expectGlide(std::less());
+
+    way.clear();
+    WinFight(*this);
+    PlayToNextShop(*this);
+    way.resize(std::min<std::size_t>(way.size(), 60));
+    expectGlide(std::greater());
+    EXPECT_NEAR(way.back(), home, 2);
 }
 
 TEST_F(Shop, ARescuedUnitIsRepairedForCoinsOrStaysInTheTray) {

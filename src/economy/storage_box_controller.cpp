@@ -7,6 +7,7 @@
 #include "core/tables/table_row_parser.h"
 #include "economy/item_record.h"
 #include "economy/shop_grid_unit.h"
+#include "economy/storage_box_entrance.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
@@ -145,12 +146,12 @@ void StorageBoxController::BindPanelToMapCenter() {
 
 void StorageBoxController::OpenStorageBox() {
     isOpen_ = true;
-    if (storageBoxPanel) storageBoxPanel->SetActive(true);
+    if (storageBoxPanel) storageBoxPanel->Get<StorageBoxEntrance>().Come();
 }
 
 void StorageBoxController::CloseStorageBox() {
     isOpen_ = false;
-    if (storageBoxPanel) storageBoxPanel->SetActive(false);
+    if (storageBoxPanel) storageBoxPanel->Get<StorageBoxEntrance>().Leave();
 }
 
 StorageBoxSlot* StorageBoxController::Slot() const {
