@@ -1,29 +1,11 @@
 #include "engine/render/draw_list.h"
 
 #include "engine/render/draw_system.h"
+#include "engine/render/joined_draws.h"
 #include "engine/render/point_mover.h"
 #include "engine/scene/world.h"
 
 namespace engine {
-namespace {
-
-bool LooksEqual(const Material* a, const Material* b) {
-    if (a == b) return true;
-    if (!a || !b) return false;
-    return &a->Shader() == &b->Shader() && a->Values() == b->Values();
-}
-bool LooksEqual(const PropertySet* a, const PropertySet* b) {
-    if (a == b) return true;
-    if (!a || a->IsEmpty()) return !b || b->IsEmpty();
-    return b && *a == *b;
-}
-bool LooksEqual(const DrawState& a, const DrawState& b) {
-    return a.texture == b.texture && a.clip == b.clip && LooksEqual(a.material, b.material) &&
-           LooksEqual(a.properties, b.properties) && LooksEqual(a.materialProperties, b.materialProperties);
-}
-
-}  // namespace
-
 void DrawItem::Enter(const SceneObject& object, std::int32_t id) {
     object_ = &object;
     id_ = id;

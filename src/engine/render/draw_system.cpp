@@ -24,6 +24,12 @@ namespace {
 // An entry's payload: an item's index, or the number of an inner block.
 constexpr std::uint32_t kIsBlock = 0x80000000u;
 
+// A camera that looks down on a stage with depth sees things elsewhere than at their x and y.
+bool LooksStraight(const Camera& camera) {
+    return camera.isOrthographic &&
+           Approximately(camera.Transform().Rotation() * Vector3{0, 0, 1}, Vector3{0, 0, 1});
+}
+
 Rect AreaOf(const Bounds& bounds) {
     return Rect::FromMinMax(bounds.Min().XY(), bounds.Max().XY());
 }
@@ -65,7 +71,7 @@ void DrawSystem::DrawCamera(const Camera& camera) {
     view.pixels = camera.PixelRect();
     view.isClearing = camera.isClearing && camera.kind == CameraKind::Base;
     view.clearColor = camera.clearColor;
-    Show(view);
+    Show(view, LooksStraight(camera));
 }
 
 void DrawSystem::DrawOverlay() {
@@ -76,11 +82,18 @@ void DrawSystem::DrawOverlay() {
     DrawView view;
     view.worldToClip = Matrix4::Orthographic(0, size.x, 0, size.y, -10000, 10000);
     view.pixels = {0, 0, size.x, size.y};
-    Show(view);
+    Show(view, true);
 }
 
-void DrawSystem::Show(const DrawView& view) {
-    counts_.drawCalls += static_cast<int>(sink_.Batches().size());
+void DrawSystem::Show(DrawView& view, bool isFlat) {
+    view.batches = sink_.Batches();
+    view.indices = sink_.Indices();
+    if (isFlat) {
+        joined_.Take(sink_);
+        view.batches = joined_.Batches();
+        view.indices = joined_.Indices();
+    }
+    counts_.drawCalls += static_cast<int>(view.batches.size());
     counts_.vertices += sink_.Vertices().size();
     device_->Draw(view, sink_);
 }
@@ -94,9 +107,7 @@ void DrawSystem::Fill(const Camera* camera) {
     View view{.camera = camera};
     if (camera) {
         view.area = camera->WorldRect();
-        // The area tells nothing for a camera that looks down on a stage with depth.
-        view.isFlat = camera->isOrthographic &&
-                      Approximately(camera->Transform().Rotation() * Vector3{0, 0, 1}, Vector3{0, 0, 1});
+        view.isFlat = LooksStraight(*camera);
     }
     for (std::uint32_t i = 0; i < items_.size(); ++i) {
         DrawItem& item = *items_[i];

@@ -5,6 +5,7 @@
 #include "engine/render/bitmap.h"
 #include "engine/render/draw_list.h"
 #include "engine/render/draw_order.h"
+#include "engine/render/joined_draws.h"
 
 #include <functional>
 
@@ -61,7 +62,7 @@ private:
 
     void DrawCamera(const Camera& camera);
     void DrawOverlay();
-    void Show(const DrawView& view);
+    void Show(DrawView& view, bool isFlat);
     // Lists what the camera sees, or the overlay canvases without one, and puts it into the sink in order.
     void Fill(const Camera* camera);
     struct View {
@@ -119,6 +120,7 @@ private:
 
     DrawOrder order_;
     DrawSink sink_;
+    JoinedDraws joined_;
     std::uint32_t blockCount_ = 0;
     std::uint64_t list_ = 0;
     // Null while the scene has no light.

@@ -1,4 +1,5 @@
 #include "engine/base/log.h"
+#include "engine/base/test_mode.h"
 #include "engine/render/light.h"
 #include "engine/render/mesh_renderer.h"
 #include "engine/render/occluder.h"
@@ -201,6 +202,47 @@ TEST_F(Drawing, NeighboursThatLookAlikeShareACall) {
     pictures[50]->Transform().SetPosition({100, 0, 0});
     StepAndCapture();
     EXPECT_EQ(Counts().drawn, 99) << "what no camera sees isn't drawn";
+}
+
+TEST_F(Drawing, ThingsThatLieApartShareACallAndOthersStayInOrder) {
+    AddCamera();
+    const Color32 colors[] = {kRed, kGreen, kBlue};
+    std::vector<Ref<Sprite>> kinds;
+    for (const Color32& color : colors) kinds.emplace_back(MakeSquare(color));
+    std::vector<SpriteRenderer*> squares;
+    for (std::size_t i = 0; i < 30; ++i) {
+        squares.push_back(&Place({0, 0, 0}, kWhite));
+        squares[i]->SetSprite(kinds[i % 3]);
+    }
+    const auto put = [&](auto placeOf) {
+        for (std::size_t i = 0; i < squares.size(); ++i) squares[i]->Transform().SetPosition(placeOf(i));
+        StepAndCapture();
+    };
+    // Side by side, as on a board.
+    put([](std::size_t i) {
+        return Vector3{static_cast<float>(i % 6) - 2.5f, static_cast<float>(i / 6) * 0.5f - 1, 0} *
+               Vector3{1, 2, 1};
+    });
+    EXPECT_EQ(Counts().drawCalls, 3);
+    for (RandomTest test(20); test.Next();) {
+        put([&](std::size_t) {
+            return Vector3{test.Source().Range(-2.8f, 2.8f), test.Source().Range(-1.4f, 1.4f), 0};
+        });
+        EXPECT_LT(Counts().drawCalls, 30) << test.Run();
+        for (int y = 10; y < 360; y += 20)
+            for (int x = 10; x < 640; x += 20) {
+                const Vector2 point{(static_cast<float>(x) - 320) / 100, (static_cast<float>(y) - 180) / 100};
+                Color32 expected = kBlack;
+                bool isAtEdge = false;
+                for (std::size_t i = 0; i < squares.size(); ++i) {
+                    const Vector2 way = squares[i]->Transform().Position().XY() - point;
+                    const float distance = std::max(std::fabs(way.x), std::fabs(way.y));
+                    isAtEdge |= std::fabs(distance - 0.5f) < 0.02f;
+                    if (distance < 0.5f) expected = colors[i % 3];
+                }
+                if (!isAtEdge) ASSERT_TRUE(IsColorNear(Pixel(x, y), expected, 0)) << test.Run();
+            }
+    }
 }
 
 TEST_F(Drawing, TintedSpritesShareACallAndLookAsIfEachHadItsOwn) {

@@ -5,6 +5,7 @@
 #include "engine/render/draw_list.h"
 
 #include <memory>
+#include <span>
 
 namespace engine {
 
@@ -13,6 +14,9 @@ class Window;
 
 // One look at the world, or at an overlay.
 struct DrawView {
+    // What to draw of the sink's vertices: its own batches, or fewer that give the same picture.
+    std::span<const DrawSink::Batch> batches;
+    std::span<const std::uint32_t> indices;
     Matrix4 worldToClip;
     // The part of the picture that it fills.
     Rect pixels;

@@ -5,8 +5,8 @@ import { MaxRectsPacker, PACKING_LOGIC } from 'maxrects-packer/dist/maxrects-pac
 const kMaxSide = 4096;
 // Of these there are many, and few are on the screen at any time. Each has a page of its own, so that the graphics chip
 // holds only those that are seen. What moves in crowds, and the small parts of windows, share pages.
-const kSingleFolders = new RegExp('^Sprites/(Towers|Genes|Obstacles|Guard_Base|Skins|Skills|WeaponSkills|SkillBonds|'
-  + 'Achievements|Title|Loot|Settlement|Unlock|Meta|Camp|Areas)/');
+const kSingleFolders = new RegExp('^Sprites/((Towers|Genes|Obstacles|Guard_Base|Skins|Skills|WeaponSkills|SkillBonds|'
+  + 'Achievements|Title|Settlement|Unlock|Meta|Camp|Areas)/|Loot/(Card|Chest|Rays|Ribbon))');
 const isSingle = ({ name }) => kSingleFolders.test(name);
 const kRowStep = 16;
 const kRim = 2;          // copies of a sprite's edge pixels all round it, for bilinear filtering

@@ -84,19 +84,19 @@ public:
             glClearColor(view.clearColor.r, view.clearColor.g, view.clearColor.b, 1);
             glClear(GL_COLOR_BUFFER_BIT);
         }
-        if (sink.Batches().empty()) return;
+        if (view.batches.empty()) return;
         if (!sink.Vertices().empty()) {
             glBindBuffer(GL_ARRAY_BUFFER, vertices_);
             glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Vertices().size_bytes()),
                          sink.Vertices().data(), GL_STREAM_DRAW);
             glBindVertexArray(array_);
-            glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Indices().size_bytes()),
-                         sink.Indices().data(), GL_STREAM_DRAW);
+            glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(view.indices.size_bytes()),
+                         view.indices.data(), GL_STREAM_DRAW);
         }
         areMasksClean_ = areCoversClean_ = false;
         maskLevel_ = -1;
         glDisable(GL_STENCIL_TEST);
-        for (const DrawSink::Batch& batch : sink.Batches()) DrawBatch(batch);
+        for (const DrawSink::Batch& batch : view.batches) DrawBatch(batch);
         glDisable(GL_DEPTH_TEST);
     }
 
