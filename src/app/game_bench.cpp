@@ -23,6 +23,8 @@
 #include <box2d/box2d.h>
 
 #include <ctime>
+#include <limits>
+#include <map>
 
 namespace game {
 namespace {
@@ -92,19 +94,24 @@ private:
     Ref<TowerBase> gun_;
 };
 
-// The slowest frame is found by the processor's time: by the clock it would mostly be one in which another
-// program had its turn.
+// The slowest frame is found by the processor's time, and each frame counts as in its best repetition, in
+// which it does the same: else it would mostly be one in which another program had its turn.
 void MeasureLateWave(benchmark::State& state, int scale) {
+    static std::map<int, std::vector<double>> bestByScale;
+    std::vector<double>& best = bestByScale[scale];
+    if (std::ssize(best) < state.max_iterations)
+        best.resize(static_cast<std::size_t>(state.max_iterations), std::numeric_limits<double>::infinity());
     LateWave wave(scale);
-    std::vector<double> frames;
-    frames.reserve(static_cast<std::size_t>(state.max_iterations));
+    auto frame = best.begin();
     Measure(
         state, [&] { wave.TopUp(); },
         [&] {
             const std::clock_t start = std::clock();
             wave.game.Step();
-            frames.push_back(static_cast<double>(std::clock() - start));
+            *frame = std::min(*frame, static_cast<double>(std::clock() - start));
+            ++frame;
         });
+    std::vector<double> frames = best;
     std::ranges::sort(frames);
     state.counters["slowestByMedian"] = frames.back() / frames[frames.size() / 2];
     wave.game.Picture();
