@@ -1,10 +1,15 @@
 // What guns promise their neighbors happens beside the guns that a player sets there.
 
+#include "catalog/records/tower_data.h"
+#include "engine/base/text.h"
+#include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/link_manager.h"
 #include "seeds/seed_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -62,6 +67,44 @@ TEST_F(GunsBesideGuns, InAPackShootNoMoreThanAPairMayAtBest) {
         return shots;
     };
     EXPECT_LT(shotsOfAPackOf(4), shotsOfAPackOf(1) * 3);
+}
+
+// Guns that help their neighbors help each other, and must not feed on it.
+TEST_F(GunsBesideGuns, OfOneKindDoNotFeedEachOther) {
+    // What each shoots in a while, as attack.
+    const auto shotsOfEach = [&](const std::string& id, int count) {
+        StartOnOpenBoard(*this);
+        const IntMatrix shape = GridCellsGroup::MatrixOf(Load<TowerDataSO>("SO/Towers/" + id)->Shape);
+        // Upright, four of the largest have room beside the dragon.
+        const bool isTurned = shape.Rows() > 2 && shape.Columns() > 1;
+        const int width = isTurned ? shape.Columns() : shape.Rows();
+        const int height = isTurned ? shape.Rows() : shape.Columns();
+        double attack = 0;
+        SubscriptionBag counting;
+        const TowerBase* first = nullptr;
+        for (int i = 0; i < count; ++i) {
+            TowerBase& gun = PutTower(*this, id, {i % 2 * width, i / 2 * height}, isTurned ? 1 : 0);
+            if (!first) first = &gun;
+            counting += gun.OnTowerAttack.Subscribe([&attack, &gun] {
+                attack += gun.ReadPropertyValue(EUnitProperty::Atk) *
+                          gun.ReadPropertyValue(EUnitProperty::BulletNum);
+            });
+        }
+        Fight(*first, 1.5f, 15);
+        return attack / count;
+    };
+    const auto trial = [&](const std::string& id) -> std::string {
+        constexpr double kMost = 4;
+        const double alone = shotsOfEach(id, 1), inAPack = shotsOfEach(id, 4);
+        if (inAPack <= kMost * alone) return "";
+        return Format("one shoots {0:F0}, and each of four {1:F0}", alone, inAPack);
+    };
+    // Guards follow the princess, who isn't there.
+    std::vector<std::string> guns = MembersOf(Family::Guns);
+    std::erase_if(guns, [guards = MembersOf(Family::Guards)](const std::string& id) {
+        return std::ranges::count(guards, id) > 0;
+    });
+    EXPECT_EQ(FaultsAmong(SomeOf(guns, 2, {"T_PulseCluster"}), trial), "");
 }
 
 TEST_F(GunsBesideGuns, OfTheForestLetMoreSeedsFallFromItsShots) {
