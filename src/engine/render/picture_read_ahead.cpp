@@ -2,7 +2,10 @@
 
 #include "engine/content/content_files.h"
 
+#include <atomic>
+#include <fstream>
 #include <future>
+#include <limits>
 #include <map>
 
 namespace engine {
@@ -11,20 +14,37 @@ namespace {
 using SharedPicture = std::shared_ptr<const Bitmap>;
 
 std::map<std::filesystem::path, std::shared_future<SharedPicture>> pages;
+std::future<void> fetching;
+std::atomic<bool> isEnding;
 
 SharedPicture Unpack(const std::filesystem::path& file) {
     return std::make_shared<const Bitmap>(Bitmap::Load(file));
 }
 
+// Brings the files from the disk into the system's memory.
+void Fetch(const std::vector<std::filesystem::path>& files) {
+    for (const std::filesystem::path& file : files) {
+        if (isEnding) return;
+        std::ifstream(file, std::ios::binary).ignore(std::numeric_limits<std::streamsize>::max());
+    }
+}
+
 }  // namespace
 
 PictureReadAhead::PictureReadAhead() {
+    std::vector<std::filesystem::path> singles;
     for (const ContentFile* page : GameContent().FindBelow("Art", "png"))
         if (page->path.starts_with("Art/atlas_"))
             pages[page->file] = std::async(std::launch::async, Unpack, page->file).share();
+        else
+            singles.push_back(page->file);
+    isEnding = false;
+    fetching = std::async(std::launch::async, Fetch, std::move(singles));
 }
 
 PictureReadAhead::~PictureReadAhead() {
+    isEnding = true;
+    fetching = {};
     pages.clear();
 }
 

@@ -8,6 +8,8 @@ namespace engine {
 
 // Unpacking a page of pictures takes a third of a second, which nobody should wait for in the middle of a
 // game. While this lives, all pages are unpacked on threads of their own, and each is kept until it is drawn.
+// Pictures that lie by themselves are quickly unpacked when they are seen, and only fetched from the disk
+// now.
 class PictureReadAhead {
 public:
     PictureReadAhead();
