@@ -130,7 +130,7 @@ TEST_F(ShotStatuses, WhatOneSourceAddsTwiceIsMerged) {
     EXPECT_EQ(bullet.HitEffectSpecs->Specs()[0].stackDelta, 4);
     EXPECT_EQ(bullet.HitEffectSpecs->Specs()[1].stackDelta, 8);
 
-    for (const float size : {1.f, 2.f}) {
+    for (const float size : {1.f, 2.f, 1.f}) {
         shots.TryAppendProjectilePlagueFog(shot, first, nullptr, size, 3 * size);
         shots.TryAppendProjectileAcidPool(shot, first, nullptr, size, 0.5f, 1, 3 * size);
         shots.TryAppendProjectileToxicAcidPool(shot, first, nullptr, size, 0.5f, 1, 3 * size, 1, 2);
@@ -139,8 +139,9 @@ TEST_F(ShotStatuses, WhatOneSourceAddsTwiceIsMerged) {
     std::string rules;
     for (const ProjectileHitRuleSpec& rule : shot.HitRules)
         rules += Format("size {0} time {1} count {2}; ", rule.Radius, rule.Duration, rule.Count);
-    EXPECT_EQ(rules,
-              "size 2 time 3 count 0; size 3 time 9 count 2; size 2 time 6 count 4; size 1 time 9 count 0; ");
+    EXPECT_EQ(
+        rules,
+        "size 2 time 3 count 0; size 4 time 12 count 3; size 2 time 6 count 6; size 1 time 12 count 0; ");
 }
 
 TEST_F(ShotStatuses, AWeaponThatLostItsNumbersAddsNothing) {

@@ -158,6 +158,20 @@ TEST_F(EveryExplosion, OfAMineIsNoMoreOftenCriticalWithAFlameCrystalThanTheMineS
     EXPECT_NEAR(static_cast<double>(criticals) / hits, 0.4, 0.1);
 }
 
+TEST_F(EveryExplosion, IsTwiceAsStrongWhenItIsCritical) {
+    Fight();
+    const std::int32_t plain = FirstBurst("T_GrenadeLauncher", "0,0").damage;
+    TowerBase& gun = SetUpGun("T_GrenadeLauncher", {"P_FlameCrystal"});
+    SkillStage::Boost(gun, EUnitProperty::CriHitRate, 100);
+    std::int32_t critical = 0;
+    const auto isFound = [&] {
+        for (const BulletRuntime* area : Bullets(true)) critical = std::max(critical, area->Combat.Damage);
+        return critical > 0;
+    };
+    ASSERT_TRUE(RunUntil(isFound, 15));
+    EXPECT_EQ(critical, 2 * plain);
+}
+
 TEST_F(EveryExplosion, OfASkillGrowsWithTheFireworkToo) {
     CoinManager::Instance()->SetCoin(20);
     StartQuietFight(*this);

@@ -299,6 +299,13 @@ TEST_F(HitRules, AWardThatSwallowsAShotLeavesItsContagionToTheNext) {
     EXPECT_EQ(PoisonOf(neighbour), 2);
 }
 
+TEST_F(HitRules, TheLastEnemyThatAPiercingShotHitsCountsAsPiercedToo) {
+    for (const float x : {0.0f, 1.5f}) Freeze(Dummy({x, 0}));
+    ShootWith({.Type = PercentDamageOnPiercedFrozen, .Percent = 25}, {.PenetrationNum = 1});
+    WaitForQuiet();
+    for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_EQ(Lost(*enemy), 125);
+}
+
 TEST_F(HitRules, AShotThatOutlivesItsGunHitsWithoutAnExplosionOrAWarning) {
     const LogCapture log;
     const EnemyBase &hit = Dummy(), &neighbour = Dummy({0, 1});

@@ -16,6 +16,7 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_units.h"
 
 #include <gmock/gmock.h>
 
@@ -203,6 +204,18 @@ TEST_F(Enemies, SupportersHealBuildAndSummon) {
     PutEnemy(*this, "B_SummonerHero", {0, 7});
     ASSERT_TRUE(RunUntil([&] { return EnemiesOnField().size() > before; }, 15));
     for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_TRUE(enemy->IgnoreWaveClearRequirementKill());
+}
+
+TEST_F(Enemies, WhoeverStaysNearASwordHeroStaysStronger) {
+    EnemyBase& knight = PutDummy(*this, {8, 0});
+    EnemyBase& hero = PutEnemy(*this, "B_SwordHero", {8, 1});
+    hero.Rb()->SetBodyType(LightBodyType::Static);
+    const auto attack = [&] {
+        return knight.AttackController()->GetFinalAttackValue(EnemyAttackType::Melee);
+    };
+    const float alone = attack();
+    ASSERT_TRUE(RunUntil([&] { return attack() > alone; }, 3));
+    EXPECT_FALSE(RunUntil([&] { return attack() <= alone; }, 5));
 }
 
 TEST_F(Enemies, AWolfLeavesItsWayForASheep) {

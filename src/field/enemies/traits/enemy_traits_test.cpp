@@ -12,6 +12,7 @@
 #include "field/enemies/traits/enemy_trait_queries.h"
 #include "field/enemies/traits/enemy_trait_refraction.h"
 #include "field/enemies/traits/enemy_trait_state.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -271,8 +272,11 @@ TEST_F(EnemyTraits, DeathsLeaveACorpseADebtAndBrokenArmor) {
     dragon.SetArmor(11);
     KnightWith("Shockwave", {1.6f, 0}).Dead();
     EXPECT_EQ(dragon.Armor(), 11);
+    GeneBase& charm = PutGene(*this, "P_Spring", {7, 5});
+    charm.SetArmor(10);
     KnightWith("Shockwave", {1.5f, 0}).Dead();
     EXPECT_EQ(dragon.Armor(), 7);
+    EXPECT_EQ(charm.Armor(), 7);
 
     KnightWith("Plunder").Dead();
     EXPECT_EQ(VirtualCoinManager::TotalVirtualCoin(), -3);
@@ -389,9 +393,10 @@ TEST_F(EnemyTraits, FruitHurtsTheWiltedLessAndPestsEatIt) {
 TEST_F(EnemyTraits, BouncingBulletsAreTurnedByAMirrorAndSwallowedByASink) {
     BulletEffectPools pools;
     // From the dragon's side, straight at the enemy. Answers what it lost.
-    const auto shoot = [&](EnemyBase& enemy, std::int32_t bounces) {
+    const auto shoot = [&](EnemyBase& enemy, std::int32_t bounces, std::int32_t piercing = 0) {
         const std::int64_t before = enemy.Health();
         BulletInfo info;
+        info.PenetrationNum = piercing;
         info.standPoint = UnitStandPoint::Gun;
         info.damage = 10;
         info.speed = 8;
@@ -404,7 +409,7 @@ TEST_F(EnemyTraits, BouncingBulletsAreTurnedByAMirrorAndSwallowedByASink) {
         if (bounces > 0)
             options.ExtraRuntimeEffect = ProjectileBoundaryBounceRuntimeEffect::Rent(pools, 0, bounces);
         EXPECT_TRUE(BulletRuntimeSpawnUtility::Spawn(options));
-        Run(0.8);
+        Run(piercing > 0 ? 3 : 0.8);
         return before - enemy.Health();
     };
     EnemyBase& mirror = PutDummy(*this, {6, 0});
@@ -421,6 +426,13 @@ TEST_F(EnemyTraits, BouncingBulletsAreTurnedByAMirrorAndSwallowedByASink) {
     sink.EnemyTraits()->Register(&sink, "GE_ET_BounceSink", {.consumedBounces = 1, .flatDamageReduction = 4});
     EXPECT_EQ(shoot(sink, 0), 10);
     EXPECT_EQ(shoot(sink, 1), 6);
+    sink.Recycle();
+
+    // A shot that pierces comes back from the edge, unless its bounce is taken.
+    EnemyBase& plain = PutDummy(*this, {6, 0});
+    EXPECT_EQ(shoot(plain, 1, 1), 20);
+    GiveTrait(plain, "GE_ET_DiffuseReflection");
+    EXPECT_EQ(shoot(plain, 1, 1), 7);
     // The bullets give their effects back to the pools.
     ASSERT_TRUE(RunUntil([&] { return Find<BulletWorldDriver>().ActiveCount() == 0; }, 20));
 }
