@@ -210,7 +210,7 @@ std::vector<SilentNumbers> NumbersThatNeedMore() {
          {{"T_ImpactGenerator", {3}}, {"T_PrismAegis", {3, 4}}}},
         {"it needs frozen enemies", {{"T_FrostCrystalGun", {1, 2}}, {"T_Icebreaker", {0, 1}}}},
         {"it needs armor on freezing neighbors when the fight ends", {{"T_FrostAegis", {2}}}},
-        {"it needs a gun that was hurt", {{"T_SawBladeGun", {0}}}},
+        {"it needs guns that were hurt", {{"T_BloodyReaper", {2, 3}}, {"T_SawBladeGun", {0}}}},
         {"it needs guards far from each other", {{"T_SentryOverlord", {0, 1}}}},
         {"it needs enemies behind each other", {{"T_CoinRicochet", {2}}}},
         {"it only says that the rage is of the greater kind",
