@@ -162,14 +162,15 @@ void BM_GameLateWave_Peer(benchmark::State& state) {
 }
 BENCHMARK(BM_GameLateWave_Peer)->Iterations(300)->Unit(benchmark::kMillisecond);
 
-// Four times the enemies and bullets cost at most five times as much as the first wave. [5 * peer]
+// Four times the enemies and bullets may take four times what the late wave may, which is twice the time of
+// its peer. [2 * peer]
 void BM_GameFourfoldWave(benchmark::State& state) {
     MeasureLateWave(state, 4);
 }
 BENCHMARK(BM_GameFourfoldWave)->Iterations(100)->Unit(benchmark::kMillisecond);
 
 void BM_GameFourfoldWave_Peer(benchmark::State& state) {
-    MeasureLateWave(state, 1);
+    BM_GameLateWave_Peer(state);
 }
 BENCHMARK(BM_GameFourfoldWave_Peer)->Iterations(100)->Unit(benchmark::kMillisecond);
 
