@@ -90,7 +90,7 @@ TEST_F(GunsBesideGuns, OfOneKindDoNotFeedEachOther) {
                           gun.ReadPropertyValue(EUnitProperty::BulletNum);
             });
         }
-        Fight(*first, 1.5f, 15);
+        Fight(*first, static_cast<float>(width) / 2 + 0.7f, 15);
         return attack / count;
     };
     const auto trial = [&](const std::string& id) -> std::string {
