@@ -1,5 +1,6 @@
 #include "engine/base/event.h"
 
+#include "engine/base/listener_visits.h"
 #include "engine/base/log.h"
 
 #include <cxxabi.h>
@@ -67,13 +68,18 @@ std::string OwnerName(const Life& life, const std::type_info& type) {
     return result;
 }
 
-std::vector<std::string> ListenerOwners() {
-    std::vector<std::string> owners;
+void VisitListeners(FunctionRef<void(const Life& owner, const std::type_info& type)> visit) {
     for (const ListenerState* list = firstList; list; list = list->next) {
         if (!list->listeners) continue;
         for (const Listener& listener : *list->listeners)
-            if (listener.IsAlive()) owners.push_back(OwnerName(listener.life, *listener.type));
+            if (listener.IsAlive()) visit(listener.life, *listener.type);
     }
+}
+
+std::vector<std::string> ListenerOwners() {
+    std::vector<std::string> owners;
+    VisitListeners(
+        [&](const Life& owner, const std::type_info& type) { owners.push_back(OwnerName(owner, type)); });
     return owners;
 }
 

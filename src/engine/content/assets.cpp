@@ -1,6 +1,7 @@
 #include "engine/content/assets.h"
 
 #include "engine/base/log.h"
+#include "engine/content/content_watch.h"
 
 #include <algorithm>
 #include <typeindex>
@@ -29,6 +30,8 @@ Family& FamilyOf(const std::type_info& type) {
     return found->second;
 }
 
+detail::AssetVisitor whenLoaded;
+
 // Null when there is none; throws when it is damaged.
 Tracked* Find(Family& family, std::string_view path) {
     if (const auto known = family.loaded.find(path); known != family.loaded.end()) return known->second.get();
@@ -44,6 +47,7 @@ Tracked* Find(Family& family, std::string_view path) {
         }
         Tracked* asset = family.loaded.emplace(key, std::move(made)).first->second.get();
         family.loader->Finish(*asset, key, GameContent());
+        if (whenLoaded) whenLoaded(key, *asset);
         return asset;
     } catch (const Error& error) {
         family.loaded.erase(key);
@@ -121,6 +125,15 @@ std::vector<Tracked*> LoadAllAssets(const std::type_info& type, std::string_view
     for (const std::string& path : paths)
         if (Tracked* asset = FindOrLog(family, path)) all.push_back(asset);
     return all;
+}
+
+void VisitLoadedAssets(const AssetVisitor& visit) {
+    for (const auto& [type, family] : Families())
+        for (const auto& [path, asset] : family.loaded) visit(path, *asset);
+}
+
+void SetAssetVisitor(AssetVisitor visit) {
+    whenLoaded = std::move(visit);
 }
 
 }  // namespace detail

@@ -2,6 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/log.h"
+#include "engine/content/content_version.h"
 
 #include <system_error>
 
@@ -9,6 +10,8 @@ namespace engine {
 namespace {
 
 namespace fs = std::filesystem;
+
+int version = 0;
 
 std::unique_ptr<const ContentFiles>& Current() {
     static std::unique_ptr<const ContentFiles> files;
@@ -78,6 +81,11 @@ const ContentFiles& GameContent() {
 
 void SetContentFolders(const std::vector<FilePath>& folders) {
     Current() = std::make_unique<const ContentFiles>(folders);
+    ++version;
+}
+
+int ContentVersion() {
+    return version;
 }
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_check.h"
+#include "engine/content/content_watch.h"
 #include "engine/content/demo/demo_components.h"
 #include "engine/content/instantiate.h"
 #include "engine/content/scene_files.h"
@@ -294,6 +295,32 @@ TEST_F(ContentTest, CheckerNamesEveryFaultyFile) {
     EXPECT_EQ(faults[2], "SO/Bad.json:1:11: there is no data asset of class \"Nobody\"");
     EXPECT_EQ(faults[3], "SO/Nameless.json:1:1: the record doesn't name its \"class\"");
     EXPECT_TRUE(faults[4].starts_with("Scenes/Bad.json:1:"));
+}
+
+TEST_F(ContentTest, WhoeverChangesWhatIsLoadedIsNoticed) {
+    Write("SO/Cake.json", R"({"class": "Recipe", "price": 7})");
+    Write("Prefabs/Oven.json", R"({"components": {"Watcher": {}}, "children": [{"name": "Door"}]})");
+    ContentWatch watch;
+    Recipe& cake = *Load<Recipe>("SO/Cake");
+    SceneObject& oven = *Load<SceneObject>("Prefabs/Oven");
+    cake.model = oven;
+    EXPECT_EQ(watch.FindChanges(), std::vector<std::string>{"SO/Cake: model"});
+    watch.Accept();
+    Instantiate(oven).Transform().SetLocalPosition({1, 2, 3});
+    oven.Child(0).Transform().Position();
+    EXPECT_EQ(watch.FindChanges(), std::vector<std::string>()) << "use is no change";
+
+    cake.price = 8;
+    EXPECT_EQ(watch.FindChanges(), std::vector<std::string>{"SO/Cake: price"});
+    cake.price = 7;
+    oven.Child(0).Transform().SetLocalPosition({1, 0, 0});
+    EXPECT_EQ(watch.FindChanges(), std::vector<std::string>{"Prefabs/Oven: 'Oven/Door'"});
+    oven.Child(0).Transform().SetLocalPosition({0, 0, 0});
+    oven.Get<Watcher>().SetPatience(2);
+    EXPECT_EQ(watch.FindChanges(), std::vector<std::string>{"Prefabs/Oven: Watcher on 'Oven'"});
+    ForgetLoadedAssets();
+    EXPECT_EQ(Load<Recipe>("SO/Cake")->price, 7);
+    EXPECT_EQ(watch.FindChanges(), std::vector<std::string>());
 }
 
 // Ten thousand objects come and go: no id repeats, and an inactive manager is found before any hook has run.

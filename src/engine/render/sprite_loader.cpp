@@ -3,6 +3,7 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
+#include "engine/content/content_version.h"
 #include "engine/render/sprite.h"
 
 #include <map>
@@ -54,6 +55,7 @@ private:
 
     // Another set of folders means other pages. Those of earlier ones stay: sprites refer to their textures.
     void ReadPages(const ContentFiles& files) {
+        if (std::exchange(version_, ContentVersion()) == ContentVersion()) return;
         const std::vector<const ContentFile*> found = files.FindBelow(kPageFolder, "json");
         std::vector<FilePath> paths;
         for (const ContentFile* file : found) paths.push_back(file->file);
@@ -142,6 +144,7 @@ private:
         return *picture;
     }
 
+    int version_ = -1;
     std::vector<FilePath> indexed_;
     std::vector<std::unique_ptr<Page>> pages_;
     std::map<std::string, Entry, std::less<>> sprites_;

@@ -1,5 +1,6 @@
 // What lives in a world, and whether its books agree.
 
+#include "engine/base/listener_visits.h"
 #include "engine/scene/routine.h"
 #include "engine/scene/world.h"
 
@@ -11,6 +12,12 @@ namespace {
 template <class Visit>
 void VisitObjects(const Scene& scene, const Visit& visit) {
     for (int i = 0; i < scene.RootCount(); ++i) scene.Root(i).VisitBelow(visit);
+}
+
+// Templates listen to their own parts as long as they are loaded.
+bool IsPartOfTemplate(const Tracked* owner) {
+    const auto* component = dynamic_cast<const Component*>(owner);
+    return component && component->Object().IsTemplate();
 }
 
 }  // namespace
@@ -36,7 +43,9 @@ std::map<std::string, int> World::LiveOwners() const {
     VisitObjects(kept_, count);
     for (const std::string& name : routines_->Names()) ++owners["routine " + name];
     for (const std::string& name : detail::LiveTaskNames()) ++owners["task " + name];
-    for (const std::string& name : detail::ListenerOwners()) ++owners["listener " + name];
+    detail::VisitListeners([&](const Life& owner, const std::type_info& type) {
+        if (!IsPartOfTemplate(owner.Owner())) ++owners["listener " + detail::OwnerName(owner, type)];
+    });
     time_.Waits().Visit([&](const ScheduledWait& wait) {
         if (wait.Kind() == WaitKind::Tween) ++owners["tween " + wait.Owner()];
     });

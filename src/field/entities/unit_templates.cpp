@@ -15,14 +15,19 @@ namespace game {
 
 namespace {
 
-std::vector<std::unique_ptr<SceneObject>> madeTemplates;
+// They last as long as the records that they were made for.
+struct MadeTemplate {
+    Ref<Asset> record;
+    std::unique_ptr<SceneObject> object;
+};
+std::vector<MadeTemplate> madeTemplates;
 
-REGISTER_HOOK(ProcessStage::Reset, "UnitTemplates", [] { madeTemplates.clear(); });
 REGISTER_HOOK(ProcessStage::AfterFirstScene, "UnitTemplates", &UnitTemplates::CompleteRecords);
 
-SceneObject& FindOrMake(const std::string& folder, const std::string& id, const std::string& plainKind) {
-    if (const auto own = Load<SceneObject>("Prefabs/" + folder + "/" + id)) return *own;
-    SceneObject& made = *madeTemplates.emplace_back(SceneObject::CreateTemplate(id));
+template <class Record>
+SceneObject& FindOrMake(Record& record, const std::string& folder, const std::string& plainKind) {
+    if (const auto own = Load<SceneObject>("Prefabs/" + folder + "/" + record.ID)) return *own;
+    SceneObject& made = *madeTemplates.emplace_back(&record, SceneObject::CreateTemplate(record.ID)).object;
     TreeCopy(*Load<SceneObject>("Prefabs/Units/" + plainKind), made);
     return made;
 }
@@ -45,9 +50,9 @@ void AddPointerBoxes(SceneObject& unit, GridCellsShape shape) {
 }
 
 template <class Record>
-void Complete(Ref<SceneObject>& unit, const Record& record, const std::string& folder,
+void Complete(Ref<SceneObject>& unit, Record& record, const std::string& folder,
               const std::string& plainKind) {
-    if (!unit) unit = FindOrMake(folder, record.ID, plainKind);
+    if (!unit) unit = FindOrMake(record, folder, plainKind);
     if (auto* entity = unit->TryGet<EntityWithData>(); entity && entity->specifiedID.empty())
         entity->specifiedID = record.ID;
     const SceneObject* body = unit->FindPath("BodyHolder/Body");
@@ -73,6 +78,7 @@ void CompleteTower(TowerDataSO& tower) {
 }  // namespace
 
 void UnitTemplates::CompleteRecords() {
+    std::erase_if(madeTemplates, [](const MadeTemplate& made) { return !made.record; });
     for (const auto& [id, tower] : GameBlackBoard::TowersSO)
         if (tower) CompleteTower(*tower);
     for (const auto& [id, gene] : GameBlackBoard::GenesSO)

@@ -23,7 +23,8 @@ void ProgressBar::Show(float value) {
 
 void ProgressBar::SetFillObject(Ref<SceneObject> fill) {
     fill_ = std::move(fill);
-    Show(shown_);
+    // While a bar is being copied, the copy still refers to the original's parts.
+    if (IsLive()) Show(shown_);
 }
 
 void ProgressBar::SetTextLabel(Ref<Label> label) {
@@ -54,7 +55,11 @@ void ProgressBar::AnimateFill(float value) {
 }
 
 void ProgressBar::OnStart() {
-    if (setsInitialFill && !wasSet_) SetFill(initialFill);
+    if (wasSet_) return;
+    if (setsInitialFill)
+        SetFill(initialFill);
+    else
+        Show(shown_);
 }
 
 void ProgressBar::OnUpdate() {

@@ -42,16 +42,14 @@ RectTransform& ScrollView::ViewRect() const {
 }
 
 void ScrollView::SetHorizontalScrollbar(Ref<Scrollbar> bar) {
-    if (bars_[0]) bars_[0]->valueChanged.listeners.RemoveAll(&receiver_);
+    if (bars_[0]) bars_[0]->valueChanged.listeners.RemoveAll(this);
     bars_[0] = std::move(bar);
-    if (bars_[0])
-        bars_[0]->valueChanged.listeners.Add(&receiver_, [this](float value) { HearBar(0, value); });
+    if (bars_[0]) bars_[0]->valueChanged.listeners.Add(this, [this](float value) { HearBar(0, value); });
 }
 void ScrollView::SetVerticalScrollbar(Ref<Scrollbar> bar) {
-    if (bars_[1]) bars_[1]->valueChanged.listeners.RemoveAll(&receiver_);
+    if (bars_[1]) bars_[1]->valueChanged.listeners.RemoveAll(this);
     bars_[1] = std::move(bar);
-    if (bars_[1])
-        bars_[1]->valueChanged.listeners.Add(&receiver_, [this](float value) { HearBar(1, value); });
+    if (bars_[1]) bars_[1]->valueChanged.listeners.Add(this, [this](float value) { HearBar(1, value); });
 }
 
 void ScrollView::HearBar(int axis, float value) {

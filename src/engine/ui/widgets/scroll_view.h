@@ -106,7 +106,6 @@ private:
     bool isWritingBars_ = false;
     Vector2 grip_;
     Vector2 lastPosition_, lastNormalized_{-1, -1};
-    Receiver receiver_;
 };
 
 }  // namespace engine
