@@ -264,6 +264,10 @@ const SkillTrials shots{
          [](Stage& s) {
              GrantSkill(s.game, "S_Skillet");
              ArmLaser(s);
+             // It is cast with a shot, or the gun would load for some of its time.
+             bool hasFired = false;
+             const Subscription firing = s.Tower().OnTowerAttack.Subscribe([&] { hasFired = true; });
+             s.SecondsWhile([&] { return !hasFired; });
              s.Cast();
              return s.MostOfBullets(6,
                                     [](const BulletRuntime& shot) { return shot.Motion.TraveledDistance; });
