@@ -5,6 +5,7 @@
 #include "app/running_game.h"
 #include "combat/unit_state/values/unit_id.h"
 #include "core/language/content_variant_localization.h"
+#include "engine/base/parse.h"
 #include "engine/base/random.h"
 #include "engine/base/repeatable.h"
 #include "engine/input/input.h"
@@ -19,8 +20,10 @@
 #include "engine/window/window.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/input_helper.h"
+#include "save/format/save_file_policy.h"
 
 #include <filesystem>
+#include <set>
 
 namespace game {
 namespace {
@@ -30,10 +33,48 @@ constexpr int kGlideFrames = 8, kSettleFrames = 6;
 // Farther than any threshold at which a press becomes a drag.
 constexpr float kDragStartPixels = 14;
 
+// Every id that the saves name, and some that aren't a unit's.
+std::set<UnitId> SavedIds() {
+    std::set<UnitId> ids;
+    const FilePath folder = SaveFilePolicy::GetPath("autosave").parent_path();
+    if (!FolderExists(folder)) return ids;
+    for (const FileInfo& file : ListFiles(folder, "*.json*")) {
+        std::string digits;
+        for (const std::uint8_t byte : ReadBinaryFile(folder / file.name)) {
+            const char character = static_cast<char>(byte);
+            if (HexDigit(character) >= 0) {
+                digits += character;
+                continue;
+            }
+            if (const auto id = UnitId::TryParse(digits)) ids.insert(*id);
+            digits.clear();
+        }
+    }
+    return ids;
+}
+
+std::uint64_t idSeed = 0;
+
+// Another process may have begun the run that is continued with the same seed. Its units come back after new
+// ones were made, which mustn't have their ids.
+void FollowSeedWithNewIds() {
+    // More than any run draws.
+    constexpr int kMostIds = 1 << 16;
+    const std::set<UnitId> saved = SavedIds();
+    const auto isNew = [&] {
+        UnitId::FollowSeed(idSeed);
+        for (int count = 0; count < kMostIds; ++count)
+            if (saved.contains(UnitId::Create())) return false;
+        return true;
+    };
+    // Above all that a start sets.
+    while (!saved.empty() && !isNew()) idSeed += std::uint64_t{1} << 48;
+    UnitId::FollowSeed(idSeed);
+}
+
 // Unit templates draw ids only the first time that they are loaded, so the seeded ids begin after them. Hooks
 // run in the order of their names.
-std::uint64_t idSeed = 0;
-REGISTER_HOOK(ProcessStage::AfterFirstScene, "UnitTemplates, then ids", [] { UnitId::FollowSeed(idSeed); });
+REGISTER_HOOK(ProcessStage::AfterFirstScene, "UnitTemplates, then ids", &FollowSeedWithNewIds);
 
 // Only one game runs at a time.
 std::optional<Repeatable> repeatable;

@@ -1,9 +1,17 @@
 #include "testing/play_fixture.h"
 
+#include "combat/unit_state/state/unit_state.h"
 #include "combat/unit_state/values/unit_id.h"
 #include "engine/ui/widgets/button.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "save/save_manager.h"
+#include "testing/play_grid.h"
+#include "testing/play_next_run.h"
 
 #include <gtest/gtest-spi.h>
+
+#include <set>
 
 namespace game {
 namespace {
@@ -40,6 +48,27 @@ TEST(GameDriver, UnitIdsFollowTheSeed) {
     };
     EXPECT_EQ(firstId(7), firstId(7));
     EXPECT_NE(firstId(7), firstId(8));
+}
+
+// Each time in a new process, as far as the driver knows.
+TEST(GameDriver, ARunContinuedWithItsOwnSeedGetsNoIdThatItsSaveHolds) {
+    std::set<std::string> saved;
+    for (int row = 0; row < 3; ++row) {
+        GameDriver driver;
+        if (row == 0) {
+            StartOnOpenBoard(driver, {.seed = 7});
+        } else {
+            driver.Start({.scene = "MainMenu", .seed = 7});
+            SaveManager::Instance()->ContinueGame();
+            WaitForOpenShop(driver);
+        }
+        for (int column = 0; column < 4; ++column) {
+            const GridUnit& unit = PutUnit(driver, "T_Pistol", {column * 2, row});
+            EXPECT_TRUE(saved.insert(unit.Get<TowerBase>().BoundUnitState()->Id().ToString()).second);
+        }
+        driver.Run(0.5);
+        EXPECT_TRUE(SaveManager::Instance()->SaveLevel() && SaveManager::Instance()->SaveAutoSave());
+    }
 }
 
 TEST(GameDriver, FixtureFindsAListenerThatOutlivesTheGame) {
