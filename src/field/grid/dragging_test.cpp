@@ -331,6 +331,24 @@ TEST_F(Dragging, TheProductOfACombinationIsThereFromTheDropOnWithItsRange) {
         }
 }
 
+TEST_F(Dragging, NoKeyReachesTheProductOfACombinationOnItsWay) {
+    for (const EKeyBoardType action :
+         {EKeyBoardType::Sell, EKeyBoardType::RotateItemClockwise, EKeyBoardType::Start})
+        for (int frame = 0; frame < 3; ++frame) {
+            SCOPED_TRACE(Format("action {0}, frame {1}", static_cast<int>(action), frame));
+            StartOnOpenBoard(*this);
+            KeyBoardManager::Instance()->SetKeyBinding(action, EKeySlot::Primary, 'x', true);
+            PutUnit(*this, "T_Pistol", {2, 4});
+            BeginDrag(Handle(PutUnit(*this, "T_Pistol", {9, 1})));
+            DragTo(AimAtCell({2, 4}));
+            ReleaseKey(key::kMouse0);
+            Step(frame);
+            PressKey('x');
+            Run(0.5);
+            EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({2, 4})), "T_DoublePistol");
+        }
+}
+
 TEST_F(Dragging, AUnitThatIsPushedIntoTheHandIsSeenNowhereElse) {
     StartOnOpenBoard(*this);
     PutUnit(*this, "T_ShotGun", {5, 1});

@@ -227,7 +227,7 @@ void GridUnitPlaceHolder::ReplaceCombineTip(SceneObject* from, SceneObject* to) 
 }
 
 void GridUnitPlaceHolder::OnUpdate() {
-    if (!isSelected) return;
+    if (!isSelected || IsProductOnItsWay()) return;
     // With its unit gone no release would ever come, and the full hand would refuse every other pick.
     if (!selectedUnit) return ResetDragState();
     if ((IsFingerGone() || WasDragGivenUp(*selectedUnit)) && selectedUnit->CanMoveInCurrentPhase()) {

@@ -66,6 +66,9 @@ public:
 
     bool IsHoldingUnit() const { return isSelected; }
     bool HasSelectedUnit() const { return isSelected; }
+    // The product of a combination goes through the tray and the hand before it stands on the board. A player
+    // sees it there at once, so until then no key is for it and no fight begins.
+    bool IsProductOnItsWay() const { return Clock().Frame() <= productArrival_; }
     GridUnit* SelectedUnit() const { return selectedUnit.Get(); }
     CombinableUnit* GetSelectedCombinableUnit() const;
     const std::string& LastDraggedRecipeItemId() const { return lastDraggedRecipeItemId; }
@@ -187,6 +190,8 @@ private:
     Ref<GridUnit> selectedUnit;
     Ref<CombinableUnit> selectedCombinableUnit;
     std::int32_t interactionVersion_ = 0;
+    // The frame in which the last product is set down.
+    std::int32_t productArrival_ = -1;
     std::string lastDraggedRecipeItemId;
     Vector3 lastDraggedRecipeWorldPosition;
 

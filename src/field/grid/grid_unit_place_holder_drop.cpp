@@ -30,6 +30,8 @@
 namespace game {
 namespace {
 
+// From the combination until the product is set down.
+constexpr int kProductFrames = 2;
 // Real seconds until a product that came back to the hand shakes.
 constexpr double kProductFeedbackDelay = 0.1;
 
@@ -353,6 +355,7 @@ void GridUnitPlaceHolder::OnCombination(GridUnit* unit) {
     auto likeness = std::make_unique<UnitLikeness>(*unit);
     const StorageBoxItem* item = Ref(StorageBoxController::Instance())->StoreAndPick(unit);
     if (!item) ThrowInvalidOperation("合成产物未能进入储物箱。");
+    productArrival_ = Clock().Frame() + kProductFrames;
     StartRoutine(SetDownProduct(item->GridUnit(), position, std::move(likeness)));
 }
 
@@ -369,8 +372,7 @@ Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 
     // Until the product is there, a player sees it where it was made, as if it had never been away.
     const std::unique_ptr<UnitLikeness> seen = std::move(likeness);
     const std::int32_t expectedVersion = interactionVersion_ + 1;
-    co_await NextFrame();
-    co_await NextFrame();
+    for (int frame = 0; frame < kProductFrames; ++frame) co_await NextFrame();
     const LevelManager* level = LevelManager::TryGetExisting();
     if (!expectedUnit || !expectedUnit->IsActiveAndEnabled()) co_return;
     if (!isSelected && interactionVersion_ + 1 == expectedVersion) expectedUnit->Pick();

@@ -136,7 +136,7 @@ bool FightButton::CanShow() const {
 
 bool FightButton::CanStartCombat() const {
     const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
-    if (isDragging_ || (hand && hand->IsHoldingUnit())) return false;
+    if (isDragging_ || (hand && (hand->IsHoldingUnit() || hand->IsProductOnItsWay()))) return false;
     return CanShow() && wantsVisible_ && !GameplayInputGate::IsLocked() && button_->CanBeUsed() &&
            canvasGroup_->Alpha() > 0 && canvasGroup_->BlocksPointer();
 }
