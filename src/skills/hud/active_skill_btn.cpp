@@ -96,8 +96,7 @@ void ActiveSkillBtn::Refresh() {
 void ActiveSkillBtn::Show(SkillDataSO& skillData) {
     if (skillData.Icon) skillImage->SetSprite(skillData.Icon);
     if (const KeyBoardManager* keys = KeyBoardManager::TryGetExisting(); keys && keyText)
-        keyText->SetText(
-            KeyBoardData::GetKeyDisplayName(keys->GetKeyCode(EKeyBoardType::ActiveSkill, EKeySlot::Primary)));
+        keyText->SetText(keys->GetKeyName(EKeyBoardType::ActiveSkill));
     SetVisible(true);
 }
 

@@ -265,10 +265,7 @@ void SkillItemUI::SetDragonSkillUsageDisplay(std::int32_t remainingUses, bool vi
 void SkillItemUI::UpdateKeyDisplay(EKeyBoardType action) {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     Label* text = activeTip ? activeTip->TryGetBelow<Label>() : nullptr;
-    if (!keys || !text) return;
-    const std::int32_t primary = keys->GetKeyCode(action, EKeySlot::Primary);
-    text->SetText(
-        KeyBoardData::GetKeyDisplayName(primary ? primary : keys->GetKeyCode(action, EKeySlot::Secondary)));
+    if (keys && text) text->SetText(keys->GetKeyName(action));
 }
 
 void SkillItemUI::OnKeyBindingChanged(EKeyBoardType action, EKeySlot, std::int32_t) {

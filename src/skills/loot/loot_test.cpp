@@ -9,6 +9,7 @@
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
+#include "skills/hud/active_skill_btn.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
@@ -22,6 +23,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 
 namespace game {
 namespace {
@@ -264,6 +266,37 @@ TEST_F(Loot, TheCardOfAnActiveSkillNamesTheKeyThatFiresIt) {
     EXPECT_TRUE(cards[0]->activeText->Object().IsActive());
     EXPECT_NE(cards[0]->activeText->Text().find("Space"), std::string::npos);
     EXPECT_FALSE(cards[1]->activeText->Object().IsActive());
+}
+
+// The settings open over the cards, too.
+TEST_F(Loot, TheSignsOfAnActiveSkillFollowItsKey) {
+    const auto bind = [&](std::string_view slot, std::int32_t code) {
+        PressKey(key::kEscape);
+        Run(0.5);
+        Click(Find("KeysTab"));
+        Run(0.5);
+        Click(Find("Keys/ActiveSkill/" + std::string(slot)));
+        Run(0.5);
+        PressKey(code);
+        Run(0.5);
+        PressKey(key::kEscape);
+        Run(0.5);
+    };
+    StartAtLoot(0);
+    Offer({"S_Coal", "S_Thorns"});
+    const Label& sign = *OfferedCards(*this)[0]->activeText;
+    bind("Primary", 'u');
+    EXPECT_EQ(PlainText(sign.Text()), "Press U to use it");
+    // Escape frees the slot.
+    bind("Primary", key::kEscape);
+    EXPECT_EQ(PlainText(sign.Text()), "Active skill");
+    bind("Secondary", 'k');
+    EXPECT_EQ(PlainText(sign.Text()), "Press K to use it");
+
+    TakeCard(*this);
+    PlayToNextShop(*this);
+    StartEmptyFight(*this);
+    EXPECT_EQ(PlainText(Find<ActiveSkillBtn>().keyText->Text()), "K");
 }
 
 TEST_F(Loot, ASecondActiveSkillIsAskedAboutAndMayBeRefused) {

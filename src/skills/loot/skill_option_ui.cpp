@@ -73,12 +73,15 @@ void SkillOptionUI::OnCreate() {
 }
 
 void SkillOptionUI::OnEnable() {
-    localeChanged_ =
+    subscriptions_ +=
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { WriteBondLines(); });
+    subscriptions_ += KeyBoardManager::OnKeyBindingChanged.Subscribe([this](auto...) {
+        if (skillData) ShowHowToFire();
+    });
 }
 
 void SkillOptionUI::OnDisable() {
-    localeChanged_.Disconnect();
+    subscriptions_.Clear();
     OnSkillBondIndicatorPointerExit();
 }
 
@@ -137,9 +140,7 @@ void SkillOptionUI::ShowHowToFire() {
     activeText->Object().SetActive(skillData->SkillType == ESkillType::Active);
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     std::string key;
-    if (keys && !InputHelper::IsTouchInUse())
-        key =
-            KeyBoardData::GetKeyDisplayName(keys->GetKeyCode(EKeyBoardType::ActiveSkill, EKeySlot::Primary));
+    if (keys && !InputHelper::IsTouchInUse()) key = keys->GetKeyName(EKeyBoardType::ActiveSkill);
     if (key.empty())
         LocalizationKit::SetLocalization(activeText.Get(), "UI_Gameplay", "LootActive");
     else

@@ -85,7 +85,7 @@ private:
     SelectHandler onSelectCallback;
     std::vector<BondLine> bondLines_;
     std::optional<Placement> authoredBondPlacement_;
-    Subscription localeChanged_;
+    SubscriptionBag subscriptions_;
 };
 
 }  // namespace game

@@ -125,6 +125,11 @@ void KeyBoardManager::ResetAllKeyBindings() {
     ForEachSlot([this](auto action, auto slot) { ResetKeyBinding(action, slot); });
 }
 
+std::string KeyBoardManager::GetKeyName(EKeyBoardType action) const {
+    const std::int32_t primary = GetKeyCode(action, EKeySlot::Primary);
+    return KeyBoardData::GetKeyDisplayName(primary ? primary : GetKeyCode(action, EKeySlot::Secondary));
+}
+
 std::string KeyBoardManager::GetKeyHint(EKeyBoardType action) const {
     for (const EKeySlot slot : kSlots)
         if (const std::int32_t code = GetKeyCode(action, slot); code != key::kNone && code < key::kMouse0)

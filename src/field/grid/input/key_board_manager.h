@@ -40,6 +40,8 @@ public:
     // Doesn't look whether another slot holds the default key meanwhile.
     void ResetKeyBinding(EKeyBoardType action, EKeySlot slot);
     void ResetAllKeyBindings();
+    // For signs on the screen: the name of the action's first key; empty without one.
+    std::string GetKeyName(EKeyBoardType action) const;
     // For texts: the name of the action's first key that is no mouse button, or a dash.
     std::string GetKeyHint(EKeyBoardType action) const;
     std::optional<std::pair<EKeyBoardType, EKeySlot>> GetKeyTypeByKeyCode(std::int32_t keyCode) const;

@@ -43,10 +43,7 @@ bool IsPrimary(const PointerEvent* event) {
 void JuicyButton::RefreshKeyText() {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (!keys || !buttonText) return;
-    std::int32_t code = keys->GetKeyCode(EKeyBoardType::Interact, EKeySlot::Primary);
-    if (code == key::kNone) code = keys->GetKeyCode(EKeyBoardType::Interact, EKeySlot::Secondary);
-    std::string name = KeyBoardData::GetKeyDisplayName(code);
-    name = ReplaceAll(name, "<b>", "");
+    const std::string name = ReplaceAll(keys->GetKeyName(EKeyBoardType::Interact), "<b>", "");
     buttonText->SetText(ReplaceAll(name, "</b>", ""));
 }
 
