@@ -614,6 +614,28 @@ TEST_F(Dragging, SellsStoresAndTakesBack) {
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
+// The hand shows over the slot, though the middle of a long unit may lie beside it.
+TEST_F(Dragging, SellsAUnitByWhicheverEndItIsHeld) {
+    StartOnOpenBoard(*this);
+    constexpr Vector2Int kCorner{1, 1};
+    for (const char* id : {"T_SapphireWall_Extend", "T_MetalTorrent", "T_AK47"})
+        for (const int turns : {0, 1}) {
+            const std::vector<Vector2Int> cells = CellsHeldBy(PutUnit(*this, id, kCorner, turns));
+            for (const Vector2Int cell : cells) {
+                SCOPED_TRACE(Format("{0}, turned {1} times, held at {2}, {3}", id, turns, cell.x, cell.y));
+                if (!UnitOnCell(kCorner)) PutUnit(*this, id, kCorner, turns);
+                Settle();
+                BeginDrag(AimAtCell(cell));
+                DragTo(SellSlot());
+                EXPECT_TRUE(ShopController::Instance()->SellSlot()->IsInteractable()) << "it isn't lit";
+                Drop();
+                EXPECT_FALSE(UnitOnCell(kCorner));
+            }
+            if (GridUnit* left = UnitOnCell(kCorner)) left->Destroy();
+            Settle();
+        }
+}
+
 TEST_F(Dragging, TheDragonAndObstaclesMoveOnlyWhenASkillAllowsIt) {
     StartOnOpenBoard(*this);
     GridUnit& stone = *PutObstacle(*this, "O_Stone", {2, 2}).gridUnit;

@@ -187,10 +187,10 @@ bool GridUnitPlaceHolder::CheckCanSell() const {
     if (!selectedUnit || selectedUnit->UnitType() == GridUnitType::Basement ||
         !selectedUnit->TryGet<ISalable>())
         return false;
-    // The copy floats above a finger, on a dense screen even above the slot that the finger is on.
+    // The middle of the copy may be beside the slot that the hand is on: it floats above a finger, and a long
+    // unit is held by its end.
     return IsOverInterfaceWith<ShopSellSlot>(DragScreenPosition()) ||
-           (InputHelper::IsTouchInUse() &&
-            IsOverInterfaceWith<ShopSellSlot>(InputHelper::InputPosition().XY()));
+           IsOverInterfaceWith<ShopSellSlot>(InputHelper::InputPosition().XY());
 }
 
 // Neither the dragon nor a lifted obstacle has a stored form.
