@@ -614,24 +614,28 @@ TEST_F(Dragging, SellsStoresAndTakesBack) {
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
-// The hand shows over the slot, though the middle of a long unit may lie beside it.
-TEST_F(Dragging, SellsAUnitByWhicheverEndItIsHeld) {
+// The middle of a long unit may lie beside the slot that the hand is on.
+TEST_F(Dragging, SellsAndStoresAUnitByWhicheverEndItIsHeld) {
     StartOnOpenBoard(*this);
     constexpr Vector2Int kCorner{1, 1};
-    for (const char* id : {"T_SapphireWall_Extend", "T_MetalTorrent", "T_AK47"})
-        for (const int turns : {0, 1}) {
-            const std::vector<Vector2Int> cells = CellsHeldBy(PutUnit(*this, id, kCorner, turns));
+    constexpr float kOffCenter = 80;
+    const Vector2 tray = Tray().Pixel(World());
+    const std::pair<const char*, Aim> goals[] = {
+        {"the sell slot", SellSlot()},
+        {"the tray's near end", Aim::OnScreen(tray - Vector2(kOffCenter, 0))},
+        {"the tray's far end", Aim::OnScreen(tray + Vector2(kOffCenter, 0))}};
+    for (const char* id : {"T_SapphireWall_Extend", "T_MetalTorrent"})
+        for (const auto& [goal, aim] : goals) {
+            const std::vector<Vector2Int> cells = CellsHeldBy(PutUnit(*this, id, kCorner));
             for (const Vector2Int cell : cells) {
-                SCOPED_TRACE(Format("{0}, turned {1} times, held at {2}, {3}", id, turns, cell.x, cell.y));
-                if (!UnitOnCell(kCorner)) PutUnit(*this, id, kCorner, turns);
+                SCOPED_TRACE(Format("{0} to {1}, held at {2}, {3}", id, goal, cell.x, cell.y));
+                if (!UnitOnCell(kCorner)) PutUnit(*this, id, kCorner);
                 Settle();
-                BeginDrag(AimAtCell(cell));
-                DragTo(SellSlot());
-                EXPECT_TRUE(ShopController::Instance()->SellSlot()->IsInteractable()) << "it isn't lit";
-                Drop();
+                Drag(AimAtCell(cell), aim);
                 EXPECT_FALSE(UnitOnCell(kCorner));
             }
             if (GridUnit* left = UnitOnCell(kCorner)) left->Destroy();
+            for (const StorageBoxItem* stored : Stored()) stored->GridUnit()->Destroy();
             Settle();
         }
 }

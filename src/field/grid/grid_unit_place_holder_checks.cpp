@@ -195,9 +195,14 @@ bool GridUnitPlaceHolder::CheckCanSell() const {
 
 // Neither the dragon nor a lifted obstacle has a stored form.
 bool GridUnitPlaceHolder::CheckCanStore() const {
-    return selectedUnit && !GridUnit::AffectsEnemyNavigation(selectedUnit.Get()) &&
-           !selectedUnit->TryGet<NightMarketPiggyBank>() &&
-           IsOverInterfaceWith<StorageBoxSlot>(DragScreenPosition());
+    if (!selectedUnit || GridUnit::AffectsEnemyNavigation(selectedUnit.Get()) ||
+        selectedUnit->TryGet<NightMarketPiggyBank>())
+        return false;
+    // A long unit may be held in the tray by its end while its middle is outside, but not while all of it
+    // shows on the board.
+    return IsOverInterfaceWith<StorageBoxSlot>(DragScreenPosition()) ||
+           (IsOverInterfaceWith<StorageBoxSlot>(InputHelper::InputPosition().XY()) &&
+            std::ssize(GetOverlayTiles(*dragCellsGroup)) < dragCellsGroup->CellsCount());
 }
 
 bool GridUnitPlaceHolder::CheckCanCombine() const {
