@@ -120,7 +120,7 @@ TEST_F(Hands, ASurvivorsGunGainsFromWhatStrengthensThePrincess) {
     StartEmptyFight(*this);
     // A bullet, beams and a wave.
     EXPECT_EQ(
-        FaultsAmong(std::vector<std::string>{"T_Pistol", "T_LaserGun", "T_BloodLaserRifle", "T_ForceWaveGun"},
+        FaultsAmong(std::vector<std::string>{"T_Pistol", "T_LaserGun", "T_PhotonRifle", "T_ForceWaveGun"},
                     [&](const std::string& id) {
                         GridUnit* unit = GridUnitManager::Instance()->SpawnUnit(nullptr, id, {}, false);
                         SurvivorWeaponSlot::Current()->Attach(&unit->Get<TowerBase>());
