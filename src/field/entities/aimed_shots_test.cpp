@@ -102,9 +102,10 @@ TEST_F(AimedShots, OfTowersHurtEnemiesAndHeroes) {
                               const float range =
                                   tower.Data()->IsGun() ? Stat(tower, EUnitProperty::AttackRange) : 0;
                               std::string fault;
+                              // To the left, where nothing else stands, and clear of the longest gun.
                               for (const std::string_view kind : {kEnemy, kHero})
                                   fault += HarmsWithinReach(
-                                      kind, place, {std::min(range, 2.0f), std::max(0.0f, range - 0.1f)});
+                                      kind, place, {-std::min(range, 2.4f), -std::max(0.0f, range - 0.1f)});
                               Remove(tower);
                               return fault;
                           }),

@@ -80,7 +80,10 @@ protected:
     }
     // Nothing ends a hero or turns it into a sheep.
     void PutHeroNear(const TowerBase& gun) {
-        EnemyBase& hero = PutEnemy(*this, "B_SwordHero", gun.Transform().Position().XY() + Vector2{-2, 0});
+        // Before the end of a long gun.
+        const Vector2 place =
+            NearestPlaceToStand(*this, gun.Transform().Position().XY() + Vector2{-1.8f, 0}, {-1, 0});
+        EnemyBase& hero = PutEnemy(*this, "B_SwordHero", place + Vector2{-0.2f, 0});
         hero.FillHpTo(kDummyHealth);
         hero.Rb()->SetBodyType(LightBodyType::Static);
     }

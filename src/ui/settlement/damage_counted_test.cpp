@@ -82,8 +82,9 @@ TEST_F(DamageCounted, OfEveryTower) {
     };
     std::vector<std::string> towers = MembersOf(Family::Towers);
     // The sheep that they make die or burst, and then nobody can tell what they lost.
-    std::erase_if(towers,
-                  [](const std::string& id) { return id == "T_MagicWand" || id == "T_MutationBlaster"; });
+    constexpr std::array<std::string_view, 4> kShepherds{"T_MagicWand", "T_MutationBlaster",
+                                                         "T_RamsHornMagicGun", "T_SheepGun"};
+    std::erase_if(towers, [&](const std::string& id) { return std::ranges::count(kShepherds, id) > 0; });
     EXPECT_EQ(FaultsAmong(SomeOf(towers, 8, {"T_BlackHoleMaker"}), trial), "");
 }
 
