@@ -155,7 +155,8 @@ TEST_F(EnemyActs, WhatARiderKnocksOffIsTheSameWhenItIsSetBack) {
     const std::vector<std::string> traps = MembersOf(Family::Traps);
     std::erase_if(items, [&](const std::string& id) { return std::ranges::count(traps, id) > 0; });
     const FamilyException exceptions[] = {{"P_HandGrenade", "it is spent when it is set down"},
-                                          {"P_RedFruitTree", "only the twin has borne fruit"}};
+                                          {"P_RedFruitTree", "only the twin has borne fruit"},
+                                          {"T_BlackHoleMaker", "its black hole swallows the rider"}};
     EXPECT_EQ(FaultsAmong(SomeOf(items, 2, {"T_GoldenWall"}), trial, exceptions), "");
 }
 
