@@ -69,8 +69,9 @@ private:
 
 std::string DescribeShotRule(const LinkedProjectileContribution& rule) {
     const auto* source = rule.SourceObject ? rule.SourceObject->TryGet<FieldItem>() : nullptr;
+    // What equal charms give adds up, and any of them may stand for all: so the kind, not the cell.
     return Format("rule {0} of {1}: {2:0.###} {3:0.###} {4}", static_cast<int>(rule.Kind),
-                  source ? NameOf(*source) : "none", rule.Magnitude, rule.Duration, rule.Value) +
+                  source ? source->ContentId() : "none", rule.Magnitude, rule.Duration, rule.Value) +
            Format(" {0} {1} {2} {3:0.###}", rule.AuxiliaryValue, rule.Requirement, rule.Count,
                   rule.TickInterval) +
            Format(" {0:0.###} {1:0.###} {2:0.###}", rule.AuxiliaryMagnitude, rule.TertiaryMagnitude,
