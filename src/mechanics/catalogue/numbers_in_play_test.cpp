@@ -3,8 +3,6 @@
 // pistols and the first gun of its family stand beside it, as on any board.
 #include "catalog/records/gene_data.h"
 #include "catalog/records/tower_data.h"
-#include "economy/storage_box_controller.h"
-#include "economy/virtual_coin_manager.h"
 #include "engine/base/scope_exit.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
@@ -12,9 +10,9 @@
 #include "field/entities/field_item.h"
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
-#include "mechanics/weight/weight_manager.h"
 #include "run/loop/level_manager.h"
 #include "testing/family_trial.h"
+#include "testing/fight_outcome.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -47,8 +45,6 @@ const char* FirstGunOf(const std::vector<EItemTag>& tags) {
 
 class NumbersInPlay : public PlayFixture {
 protected:
-    using Outcome = std::vector<double>;
-
     struct Record {
         std::string* numbers = nullptr;
         const std::vector<EItemTag>* tags = nullptr;
@@ -61,7 +57,7 @@ protected:
     }
 
     // A fight and the shop after it. It ends early once it has gone another way than `before`.
-    Outcome Play(const std::string& id, const Outcome& before = {}) {
+    FightOutcome Play(const std::string& id, const FightOutcome& before = {}) {
         StartOnOpenBoard(*this);
         items_.clear();
         const GridUnit& subject = PutUnit(*this, id, kSubject);
@@ -70,8 +66,8 @@ protected:
         Watch(PutUnit(*this, "T_Pistol", kSubject - Vector2Int{0, 1}));
         Watch(PutUnit(*this, FirstGunOf(*RecordOf(id).tags),
                       kSubject + Vector2Int{0, subject.CellsGroup()->Height()}));
-        Outcome outcome;
-        const Outcome statsBefore = Stats();
+        FightOutcome outcome;
+        const FightOutcome statsBefore = Stats();
         StartEmptyFight(*this);
         const auto hasParted = [&] {
             return !before.empty() && std::ranges::mismatch(outcome, before).in1 != outcome.end();
@@ -80,7 +76,7 @@ protected:
             SendEnemy(second);
             for (int frame = 1; frame <= 60; ++frame) {
                 Step();
-                if (frame % 20 == 0) Note(outcome);
+                if (frame % 20 == 0) NoteField(items_, outcome);
             }
             if (hasParted()) return outcome;
         }
@@ -88,10 +84,10 @@ protected:
         LevelManager::Instance()->SkipRound(1);
         WaitForOpenShop(*this);
         Run(2);
-        Note(outcome);
+        NoteField(items_, outcome);
         // What it has grown by will show in the fights to come. Once an item is lost, the others' plain
         // numbers count too, so this part is lenient.
-        const Outcome stats = Stats();
+        const FightOutcome stats = Stats();
         for (std::size_t i = 0; i < stats.size(); ++i) outcome.push_back(stats[i] - statsBefore[i]);
         return outcome;
     }
@@ -107,28 +103,14 @@ private:
         if (second % 2 == 0) PutEnemy(*this, "Common", {-8.5f, 2 - y});
     }
 
-    Outcome Stats() const {
-        Outcome stats;
+    FightOutcome Stats() const {
+        FightOutcome stats;
         for (const Ref<FieldItem>& item : items_) {
             if (!item || !item->UnitState()) continue;
             stats.push_back(item->Reward());
-            stats.push_back(WeightManager::GetWeight(&item->Object()));
-            for (const EUnitProperty property :
-                 {EUnitProperty::Atk, EUnitProperty::AttackSpeed, EUnitProperty::AttackRange,
-                  EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage, EUnitProperty::MaxHp})
-                stats.push_back(item->ReadPropertyValue(property));
+            NoteNumbers(*item, stats);
         }
         return stats;
-    }
-
-    // What a player could see without reading a number of a gun.
-    void Note(Outcome& outcome) const {
-        const auto note = [&](auto... values) { (outcome.push_back(static_cast<double>(values)), ...); };
-        for (const EnemyBase* enemy : EnemiesOnField())
-            note(enemy->Health(), enemy->Transform().Position().x, enemy->Transform().Position().y);
-        for (const Ref<FieldItem>& item : items_)
-            if (item && item->UnitState()) note(item->Hp(), item->Armor());
-        note(VirtualCoinManager::EffectiveCoin(), StorageBoxController::Instance()->Items().size());
     }
 
     std::vector<Ref<FieldItem>> items_;
@@ -190,7 +172,7 @@ TEST_F(NumbersInPlay, EachCharmMakesADifferenceOrHasAReason) {
         std::string& numbers = *RecordOf(id).numbers;
         if (numbers.empty()) return "";
         const ScopeExit restore([&numbers, own = numbers] { numbers = own; });
-        const Outcome usual = Play(id);
+        const FightOutcome usual = Play(id);
         const std::string variations[] = {
             Changed(numbers,
                     [](std::size_t index, double own) { return own * static_cast<double>(index + 2); }),

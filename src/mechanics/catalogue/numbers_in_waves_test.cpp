@@ -4,8 +4,6 @@
 #include "catalog/records/gene_data.h"
 #include "catalog/records/tower_data.h"
 #include "economy/coin_manager.h"
-#include "economy/storage_box_controller.h"
-#include "economy/virtual_coin_manager.h"
 #include "engine/base/random.h"
 #include "engine/base/scope_exit.h"
 #include "engine/base/test_mode.h"
@@ -17,9 +15,9 @@
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
-#include "mechanics/weight/weight_manager.h"
 #include "run/loop/level_manager.h"
 #include "testing/family_trial.h"
+#include "testing/fight_outcome.h"
 #include "testing/machine_player.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -88,13 +86,11 @@ Company CompanyOf(const TowerDataSO& tower) {
 
 class NumbersInWaves : public PlayFixture {
 protected:
-    using Outcome = std::vector<double>;
-
     // A wave and the shop after it. It ends early once it has gone another way than `before`.
-    Outcome Play(const TowerDataSO& tower, int board, const Outcome& before = {}) {
+    FightOutcome Play(const TowerDataSO& tower, int board, const FightOutcome& before = {}) {
         StartWave(tower, board, std::min(10, 2 + static_cast<int>(tower.RankLevel) + 2 * (board % 3)));
         MachinePlayer hand(*this, 1);
-        Outcome outcome;
+        FightOutcome outcome;
         const auto hasParted = [&] {
             return !before.empty() && std::ranges::mismatch(outcome, before).in1 != outcome.end();
         };
@@ -102,21 +98,15 @@ protected:
              ++frame) {
             if (frame % 20 == 1) hand.WalkTowards(WayToEnemy());
             Step();
-            if (frame % 15 == 0) Note(outcome);
+            if (frame % 15 == 0) NoteField(items_, outcome);
             if (frame % 60 == 0 && hasParted()) return outcome;
         }
         if (LevelManager::CurrentState() == LevelState::Combat) WinFight(*this);
         if (LevelManager::CurrentState() == LevelState::Settlement) return outcome;
         PlayToNextShop(*this);
-        Note(outcome);
-        for (const Ref<FieldItem>& item : items_) {
-            if (!item || !item->UnitState()) continue;
-            outcome.push_back(WeightManager::GetWeight(&item->Object()));
-            for (const EUnitProperty property :
-                 {EUnitProperty::Atk, EUnitProperty::AttackSpeed, EUnitProperty::AttackRange,
-                  EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage, EUnitProperty::MaxHp})
-                outcome.push_back(item->ReadPropertyValue(property));
-        }
+        NoteField(items_, outcome);
+        for (const Ref<FieldItem>& item : items_)
+            if (item && item->UnitState()) NoteNumbers(*item, outcome);
         return outcome;
     }
 
@@ -169,16 +159,6 @@ private:
                 nearest = way;
         if (!nearest || (nearest->Length() > 1.5f && nearest->Length() < 2.5f)) return {};
         return *nearest * (nearest->Length() < 2 ? -1.0f : 1.0f);
-    }
-
-    // What a player could see without reading a number of a gun.
-    void Note(Outcome& outcome) const {
-        const auto note = [&](auto... values) { (outcome.push_back(static_cast<double>(values)), ...); };
-        for (const EnemyBase* enemy : EnemiesOnField())
-            note(enemy->Health(), enemy->Transform().Position().x, enemy->Transform().Position().y);
-        for (const Ref<FieldItem>& item : items_)
-            if (item && item->UnitState()) note(item->Hp(), item->Armor());
-        note(VirtualCoinManager::EffectiveCoin(), StorageBoxController::Instance()->Items().size());
     }
 
     std::vector<Ref<FieldItem>> items_;
@@ -240,7 +220,7 @@ TEST_F(NumbersInWaves, EachOfAGunMakesADifferenceOrHasAReason) {
         }
         constexpr int kBoards = 4;
         for (int board = 0; board < kBoards && !silent.empty(); ++board) {
-            const Outcome usual = Play(tower, board);
+            const FightOutcome usual = Play(tower, board);
             const auto isFelt = [&](std::size_t place) {
                 const auto [text, index] = numbers[place];
                 const ScopeExit back([&, own = tower.*text] { tower.*text = own; });
