@@ -68,6 +68,8 @@ TEST_F(KeptUnits, AreAfterTheTrayAndTheTitleWhatTheFightHasMadeThem) {
     const auto trial = [&](const std::string& id) {
         StartOnOpenBoard(*this);
         GrantSkill(*this, "S_BerserkPotion");
+        // It heals everything once the fight is won.
+        GrantSkill(*this, "S_Defect");
         PutUnit(*this, id, kUnit);
         if (id.starts_with("P_")) PutTower(*this, "T_Pistol", kGun);
         FightOnce();
@@ -87,7 +89,8 @@ TEST_F(KeptUnits, AreAfterTheTrayAndTheTitleWhatTheFightHasMadeThem) {
         {"P_HandGrenade", "It is thrown, and never stands anywhere"},
         {"P_Rangefinder", "It measures how far off the princess is, and she begins elsewhere"},
     };
-    const std::vector<std::string> always{"T_HeavyAegisGun", "T_MartyrSpikes", "P_IronBloodfang"};
+    const std::vector<std::string> always{"T_HeavyAegisGun", "T_MartyrSpikes", "P_IronBloodfang",
+                                          "T_BloodboundSentry"};
     EXPECT_EQ(FaultsAmong(SomeOf(units, 9, always), trial, exceptions), "");
 }
 

@@ -1,6 +1,7 @@
 #include "mechanics/towers/guard_runtime_binding.h"
 
 #include "catalog/damage/damage_int_math.h"
+#include "combat/statuses/combat_runtime_utility.h"
 #include "core/events/events_manager.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/scratch_list.h"
@@ -159,8 +160,9 @@ void GuardRuntimeBinding::OnKilledEnemy(EnemyBase* enemy, std::int32_t killerEnt
         phantoms_->SpawnManualPhantom(phantoms_->CurrentPhantomDuration(), false);
 }
 
+// What heals the board after a won fight must not leave rage that would last through the next one.
 void GuardRuntimeBinding::OnOverheal(std::int32_t amount) {
-    if (amount <= 0 || !IsActive()) return;
+    if (amount <= 0 || !IsActive() || !GameplayRuntimeUtility::IsCombat()) return;
     const GuardTowerConfiguration& values = config_->Values;
     overhealProgress_ += amount;
     const std::int64_t steps = overhealProgress_ / values.overhealUnit;
