@@ -2,7 +2,10 @@
 
 #include "engine/base/unicode.h"
 #include "engine/language/language.h"
+#include "engine/render/sprite.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 
 #include <algorithm>
@@ -72,6 +75,35 @@ std::string DescribeTextFaults(const SceneObject& root) {
 
 std::string DescribeTextFaults(GameDriver& game) {
     return DescribeFaults(game.World().FindAll<Label>());
+}
+
+std::set<std::string> ThingsOnScreen(GameDriver& game) {
+    std::set<std::string> things;
+    const auto add = [&](const Component& part, const std::string& content, float alpha) {
+        constexpr float kLeastAlpha = 0.03f;
+        const std::string path = part.Object().Path();
+        if (part.IsActiveAndEnabled() && alpha > kLeastAlpha && !path.starts_with("Dialogue/"))
+            things.insert(path + ": " + content);
+    };
+    const auto alphaOf = [](const Graphic& graphic) {
+        return graphic.Color().a * CanvasGroup::Above(graphic.Object()).alpha;
+    };
+    for (const Label* label : game.World().FindAll<Label>())
+        if (!label->Text().empty()) add(*label, PlainText(label->Text()), alphaOf(*label));
+    for (const Image* image : game.World().FindAll<Image>())
+        add(*image, image->ShownSprite() ? image->ShownSprite()->Name() : "plain", alphaOf(*image));
+    for (const SpriteRenderer* picture : game.World().FindAll<SpriteRenderer>())
+        if (picture->Sprite()) add(*picture, picture->Sprite()->Name(), picture->Color().a);
+    return things;
+}
+
+std::string DescribeDifferences(const std::set<std::string>& before, const std::set<std::string>& after) {
+    std::string differences;
+    for (const std::string& thing : before)
+        if (!after.contains(thing)) differences += "gone: " + thing + "\n";
+    for (const std::string& thing : after)
+        if (!before.contains(thing)) differences += "new: " + thing + "\n";
+    return differences;
 }
 
 }  // namespace game

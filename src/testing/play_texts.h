@@ -2,6 +2,7 @@
 
 #include "testing/game_driver.h"
 
+#include <set>
 #include <string>
 
 // Reads the screen as a player would.
@@ -14,5 +15,10 @@ std::string PlainText(std::string_view text);
 std::string DescribeTextFaults(const SceneObject& root);
 // The same for all scenes.
 std::string DescribeTextFaults(GameDriver& game);
+// One line for each text and picture that is shown, with its object. What is said in speech bubbles is left
+// out, since that comes and goes by itself.
+std::set<std::string> ThingsOnScreen(GameDriver& game);
+// What is only on one of two such screens; empty when they are the same.
+std::string DescribeDifferences(const std::set<std::string>& before, const std::set<std::string>& after);
 
 }  // namespace game

@@ -193,15 +193,13 @@ const GridTile* TryGetEnhanceDisplayTile(Vector2Int position) {
 }  // namespace
 
 void MarkController::SetHoveredUnit(GridUnit* unit) {
-    if (placeHolder && placeHolder->HasSelectedUnit()) return;
     hoveredUnit = IsInventoryDisplayUnit(unit) ? nullptr : unit;
-    if (!hoveredUnit) HideAllMarks();
+    if (!hoveredUnit && !(placeHolder && placeHolder->HasSelectedUnit())) HideAllMarks();
 }
 
 void MarkController::ClearHoveredUnit(GridUnit* unit) {
     if (hoveredUnit != unit) return;
-    hoveredUnit = nullptr;
-    HideAllMarks();
+    SetHoveredUnit(nullptr);
 }
 
 void MarkController::OnUpdate() {

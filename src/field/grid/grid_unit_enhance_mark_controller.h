@@ -43,7 +43,8 @@ public:
     float activeEnhanceMarkGlow = 8;
     Color activePropGlowColor{2.4f, 1.9f, 0.35f, 1}, activeSynergyGlowColor{0.35f, 1.6f, 2.6f, 1};
 
-    // Ignored while the hand holds a unit.
+    // Not shown while the hand holds a unit, but remembered: when a drop on it is refused, the pointer is
+    // there already and won't come again.
     void SetHoveredUnit(GridUnit* unit);
     void ClearHoveredUnit(GridUnit* unit);
 

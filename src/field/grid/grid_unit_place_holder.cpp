@@ -20,6 +20,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_enhance_mark_controller.h"
 #include "field/grid/grid_unit_overlay_system.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "field/grid/input/key_board_manager.h"
 #include "mechanics/links/link_manager.h"
@@ -72,10 +73,12 @@ bool IsFingerGone() {
            !Input::Shared().IsMouseHeld(0);
 }
 
-// Whoever changes to another window in the middle of a drag has decided nothing. What follows the mouse
-// without a held button stays in the hand.
+// Whoever changes to another window in the middle of a drag has decided nothing, nor has who opens one of the
+// game's own and lets go there: the unit would stick to the mouse afterwards. What follows the mouse without
+// a held button stays in the hand.
 bool WasDragGivenUp(const GridUnit& unit) {
-    return InputHelper::WasInputTaken() && !unit.isClickFollowMode;
+    const bool wasLetGoInWindow = InputHelper::GetInputUp() && GameplayInputGate::IsActionLocked();
+    return (InputHelper::WasInputTaken() || wasLetGoInWindow) && !unit.isClickFollowMode;
 }
 
 bool WentDown(EKeyBoardType action) {

@@ -48,7 +48,7 @@ void HoverHighlight::LetOnlyElementTakePointer(const SceneObject& element) {
 
 bool HoverHighlight::IsPointerStillInside(const Component& element, const PointerEvent* event) {
     const RectTransform* rect = element.Transform().TryRect();
-    return event && !event->isTouch && rect &&
+    return event && !event->isTouch && !event->hit.graphic && rect &&
            ContainsScreenPoint(*rect, event->position, CameraOf(element.Transform()));
 }
 

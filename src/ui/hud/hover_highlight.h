@@ -33,7 +33,8 @@ public:
     // Otherwise the pointer would leave the element each time it came onto one of its parts. An element
     // without a graphic of its own is found only by its parts, and keeps them.
     static void LetOnlyElementTakePointer(const SceneObject& element);
-    // A finger that was lifted is nowhere.
+    // A finger that was lifted is nowhere, and a window that has opened over the element takes the mouse away
+    // from it: no other exit would come.
     static bool IsPointerStillInside(const Component& element, const PointerEvent* event);
 
 private:
