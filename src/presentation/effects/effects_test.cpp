@@ -322,6 +322,27 @@ TEST_F(Effects, EveryTemplateOfAHitOrBlastIsDrawn) {
         EXPECT_EQ(ChangedAround(spot(i), empty, later), 0) << templates[i]->Name();
 }
 
+TEST_F(Effects, ABlastAsWideAsTheFieldHidesLittleOfIt) {
+    ClearStage();
+    const Bitmap empty = Picture();
+    const auto isHidden = [](Color32 before, Color32 after) {
+        return std::abs(after.r - before.r) + std::abs(after.g - before.g) + std::abs(after.b - before.b) >
+               100;
+    };
+    BulletEffectManager::Instance()->Play(
+        {.Config = BulletVisualEffectConfig::CreateAreaPulse(
+             Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion").Get()),
+         .RootScale = Vector3::One() * 8});
+    for (int frame = 0; frame < 6; ++frame) {
+        Step(2);
+        const Bitmap shown = Picture();
+        int hidden = 0;
+        for (int y = 0; y < shown.height; ++y)
+            for (int x = 0; x < shown.width; ++x) hidden += isHidden(empty.At(x, y), shown.At(x, y));
+        EXPECT_LT(hidden, shown.width * shown.height / 12) << "frame " << frame;
+    }
+}
+
 TEST_F(Effects, BlackHoleGlowLaserAndArmorTokenAreDrawn) {
     auto& tower = PutUnit(*this, "T_Pistol", {8, 2}).Get<TowerBase>();
     ClearStage();

@@ -30,6 +30,9 @@ public:
     Ease fadeEase = Ease::Linear;
     float scaleFactor = 1;
     Ease scaleEase = Ease::Linear;
+    // In a visual that is drawn wider than this, it is so much paler as to hide no more of the field. 0 for
+    // never.
+    float fullAlphaRadius = 0;
 
     void OnCreate() override {
         sr_ = TryGet<SpriteRenderer>();
@@ -53,7 +56,13 @@ public:
 
 private:
     void SetAlpha(float alpha) {
-        if (sr_) sr_->SetColor(sr_->Color().WithAlpha(alpha));
+        if (sr_) sr_->SetColor(sr_->Color().WithAlpha(alpha * Strength()));
+    }
+    float Strength() const {
+        const engine::Transform* visual = Transform().Parent();
+        if (fullAlphaRadius <= 0 || !visual) return 1;
+        const float share = fullAlphaRadius / std::max(fullAlphaRadius, visual->WorldScale().x);
+        return share * share;
     }
 
     Ref<SpriteRenderer> sr_;
@@ -103,7 +112,8 @@ REGISTER_TYPE(AutoFadeEffect)
     .Field("initialAlpha", &AutoFadeEffect::initialAlpha)
     .Field("fadeEase", &AutoFadeEffect::fadeEase)
     .Field("scaleFactor", &AutoFadeEffect::scaleFactor)
-    .Field("scaleEase", &AutoFadeEffect::scaleEase);
+    .Field("scaleEase", &AutoFadeEffect::scaleEase)
+    .Field("fullAlphaRadius", &AutoFadeEffect::fullAlphaRadius);
 REGISTER_TYPE(LifeTimeScale)
     .Base<LifeSpan>()
     .Field("InitialScale", &LifeTimeScale::InitialScale)
