@@ -306,6 +306,38 @@ TEST_F(Shop, TheMagnetBringsEveryUnitIntoTheTray) {
         EXPECT_TRUE(tray.Contains(item->Transform().LocalPosition().XY())) << item->ID();
 }
 
+TEST_F(Shop, AWholeBoardFitsIntoTheTrayAndLiesStill) {
+    StartOnOpenBoard(*this);
+    WaitForOpenShop(*this);
+    std::size_t count = 0;
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 12; ++x)
+            if (!UnitOnCell({x, y}))
+                PutUnit(*this, x % 2 == 0 && x != 4 ? "T_AK47" : "P_Scope", {x, y}), ++count;
+    Click(Find("StoragePanel/Magnet"));
+    Run(12);
+    const std::vector<StorageBoxItem*> items = Box().Items();
+    ASSERT_EQ(items.size(), count);
+    ASSERT_GT(count, 45u);
+    Rect tray = Box().Slot()->Transform().MakeRect().LocalRect();
+    tray.height -= 40;  // Up to the buttons on its edge.
+    std::vector<Vector3> places;
+    for (const StorageBoxItem* item : items) {
+        places.push_back(item->Transform().LocalPosition());
+        EXPECT_TRUE(tray.Contains(places.back().XY())) << item->ID();
+    }
+    Run(2);
+    for (std::size_t i = 0; i < items.size(); ++i)
+        EXPECT_LT(Distance(items[i]->Transform().LocalPosition(), places[i]), 15) << items[i]->ID();
+
+    // With room again, they are as large as ever.
+    for (std::size_t i = 3; i < items.size(); ++i) items[i]->GridUnit()->Destroy();
+    StorageBoxItem& pistol = DropIntoTray(*this, "T_Pistol");
+    Run(5);
+    EXPECT_FLOAT_EQ(pistol.Transform().LocalScale().x, 67);
+    EXPECT_FLOAT_EQ(items[0]->Transform().LocalScale().x, 67);
+}
+
 TEST_F(Shop, TheTrayGlidesOutAndInWithWhatLiesInItAndGivesNothingOnItsWay) {
     Open();
     StorageBoxItem& pistol = DropIntoTray(*this, "T_Pistol");

@@ -52,6 +52,9 @@ namespace {
 
 // Canvas units for a cell of a stored item.
 constexpr float kItemScale = 67;
+// So many cells lie loosely in the tray at that size.
+constexpr float kRoomyCells = 21;
+constexpr float kGrowthPerStep = 0.005f;
 
 REGISTER_HOOK(ProcessStage::Reset, "StorageBoxController", [] {
     StorageBoxController::OnUnitStored.Clear();
@@ -115,7 +118,7 @@ bool StorageBoxSlot::SetGridUnitByItem(StorageBoxItem* item, std::optional<Vecto
     gridUnits.emplace_back(item->GridUnit());
     item->Object().SetParent(&Object());
     item->Transform().SetPosition({worldPosition.value_or(SpawnPosition()).XY(), SpawnPosition().z});
-    item->Transform().SetLocalScale(Vector3::One() * kItemScale);
+    item->Transform().SetLocalScale(Vector3::One() * kItemScale * itemSize_);
     return true;
 }
 
@@ -125,6 +128,22 @@ bool StorageBoxSlot::RemoveGridUnitByItem(StorageBoxItem* item) {
         return false;
     item->Object().SetParent(nullptr);
     return true;
+}
+
+float StorageBoxSlot::FittingSize() const {
+    int cells = 0;
+    for (const auto& unit : gridUnits)
+        if (unit && unit->CellsGroup()) cells += unit->CellsGroup()->CellsCount();
+    return cells > kRoomyCells ? std::sqrt(kRoomyCells / static_cast<float>(cells)) : 1;
+}
+
+void StorageBoxSlot::OnFixedUpdate() {
+    const float fitting = FittingSize();
+    if (itemSize_ == fitting) return;
+    // They may shrink at once. Growing, they need time to make room for each other.
+    itemSize_ = fitting < itemSize_ ? fitting : MoveTowards(itemSize_, fitting, kGrowthPerStep);
+    for (const auto& unit : gridUnits)
+        if (unit) unit->Transform().SetLocalScale(Vector3::One() * kItemScale * itemSize_);
 }
 
 void StorageBoxController::OnStart() {

@@ -12,7 +12,7 @@ namespace game {
 class GridUnit;
 class StorageBoxItem;
 
-// The container of the stored items. It has no limit.
+// The container of the stored items. It has no limit: when it gets crowded, all of them are drawn smaller.
 class StorageBoxSlot : public Component {
 public:
     // A locked slot refuses new items.
@@ -24,6 +24,14 @@ public:
     Vector3 SpawnPosition() const;
     bool SetGridUnitByItem(StorageBoxItem* item, std::optional<Vector3> worldPosition = {});
     bool RemoveGridUnitByItem(StorageBoxItem* item);
+
+    void OnFixedUpdate() override;
+
+private:
+    // The share of the usual size at which the heap stays below the buttons on the edge.
+    float FittingSize() const;
+
+    float itemSize_ = 1;
 };
 
 }  // namespace game

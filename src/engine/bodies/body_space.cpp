@@ -12,7 +12,8 @@ namespace engine {
 namespace {
 
 const b2Vec2 kGravity{0, -9.81f};
-constexpr int kVelocityRounds = 8, kPositionRounds = 3;
+// With fewer a heap of sixty never lies still.
+constexpr int kVelocityRounds = 20, kPositionRounds = 10;
 constexpr float kRadians = std::numbers::pi_v<float> / 180;
 // The library cuts longer ways within one step.
 constexpr float kLongestStep = 0.99f * b2_maxTranslation, kWidestTurn = 0.99f * b2_maxRotation;
