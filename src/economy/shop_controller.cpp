@@ -72,13 +72,16 @@ void SlideIn(SceneObject& panel) {
     AnchoredMoveYTo(panel.Transform(), 0, kSlideInSeconds).SetEase(Ease::OutCubic).SetUnscaled();
 }
 
-void SlideOut(SceneObject& panel) {
+void SlideOut(SceneObject& panel, std::function<void()> whenGone) {
     KillTweens(panel.Transform());
     SetUsable(panel, false);
     AnchoredMoveYTo(panel.Transform(), -kSlideWay, kSlideOutSeconds)
         .SetEase(Ease::InQuad)
         .SetUnscaled()
-        .OnComplete([&panel] { panel.SetActive(false); });
+        .OnComplete([&panel, whenGone = std::move(whenGone)] {
+            panel.SetActive(false);
+            whenGone();
+        });
 }
 
 bool OffersTower(const ShopSlot& slot) {
@@ -151,8 +154,11 @@ Routine ShopController::RefreshNextFrame() {
 
 void ShopController::ExitShop() {
     if (auto* camera = CameraController::TryGetExisting()) camera->SwitchToCombatCamera();
-    if (shopPanel) SlideOut(*shopPanel);
-    RemoveUnlockedOffers();
+    // The counter takes its offers along.
+    if (shopPanel && shopPanel->IsActive())
+        SlideOut(*shopPanel, [this] { RemoveUnlockedOffers(); });
+    else
+        RemoveUnlockedOffers();
 }
 
 void ShopController::RemoveUnlockedOffers() {

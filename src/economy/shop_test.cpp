@@ -306,6 +306,19 @@ TEST_F(Shop, TheMagnetBringsEveryUnitIntoTheTray) {
         EXPECT_TRUE(tray.Contains(item->Transform().LocalPosition().XY())) << item->ID();
 }
 
+TEST_F(Shop, TheCounterTakesItsOffersAlongWhenItLeaves) {
+    Open();
+    ShopSlotAt(1).LockItem();
+    const auto offers = [] { return Store().GetCurrentShopItemIdsExcept(nullptr).size(); };
+    Click(Find("FightSign/Fight"));
+    ASSERT_TRUE(Store().shopPanel->IsActive());
+    while (Store().shopPanel->IsActive()) {
+        EXPECT_EQ(offers(), 5u);
+        Step();
+    }
+    EXPECT_EQ(offers(), 1u);
+}
+
 TEST_F(Shop, AWholeBoardFitsIntoTheTrayAndLiesStill) {
     StartOnOpenBoard(*this);
     WaitForOpenShop(*this);
@@ -461,6 +474,7 @@ TEST_F(Shop, WhatThePlayerOwnsDrawsItsKindAndItsPartners) {
     ShopItemPool& pool = *Store().ItemPool();
     const auto oddsAgainstTheSpring = [&](const std::string& id) {
         Store().ExitShop();
+        Run(0.5);
         ShopItemPool::IdSet pair;
         pair.Add(id);
         pair.Add("P_Spring");
