@@ -207,6 +207,22 @@ TEST_F(Purchases, GoodsAndCrystalsChangeInOneWriteOrNotAtAll) {
     }
 }
 
+// What lies under the pointer after a purchase is often the next, dearer thing.
+TEST_F(Purchases, ADoubleClickPaysOnce) {
+    StartInFullCamp(*this, true, 5000);
+    for (const Offer& offer : Offers()) {
+        SCOPED_TRACE(offer.name);
+        const Deed buy = offer.approach();
+        const std::int32_t before = Crystals();
+        buy();
+        const std::int32_t left = Crystals();
+        EXPECT_LT(left, before);
+        buy();
+        EXPECT_EQ(Crystals(), left);
+        Leave();
+    }
+}
+
 TEST_F(Purchases, AKillAtAnyMomentLeavesTheGoodsOrTheCrystals) {
     struct Purchase {
         const char* name;

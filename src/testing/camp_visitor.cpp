@@ -250,6 +250,8 @@ void CampVisitor::BuyListed(UnlockWindow& window, FunctionRef<void()> open) {
             const std::int32_t before = Crystals();
             game_.Click(buy);
             if (Crystals() >= before) ThrowInvalidOperation(id + " is offered but not sold.");
+            // Or the next click is half of a double one.
+            game_.Run(0.3);
             if (!isForge) continue;
             // The smith goes to his anvil.
             WaitForControls();

@@ -72,13 +72,25 @@ void UnlockWindow::ClosePanel() {
 }
 
 void UnlockWindow::OnEnable() {
-    subscriptions_ += unlockButton->clicked.listeners.Subscribe([this] { UnlockSelected(); });
+    subscriptions_ += unlockButton->clicked.listeners.Subscribe([this] { OnUnlockButtonClicked(); });
     subscriptions_ += closeButton->clicked.listeners.Subscribe([this] { ClosePanel(); });
     subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshAll(); });
     subscriptions_ +=
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshAll(); });
     RefreshUnlockStatesFromSave();
     ScrollToTop();
+}
+
+void UnlockWindow::OnUnlockButtonClicked() {
+    // The second half of a double click would pay for the next level or item, whose price nobody has read
+    // yet.
+    constexpr double kDoubleClickSeconds = 0.25;
+    const double now = Clock().UnscaledTime();
+    if (now - lastPurchaseTime_ < kDoubleClickSeconds) return;
+    const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
+    const std::int32_t before = wallet ? wallet->Currency() : 0;
+    UnlockSelected();
+    if (wallet && wallet->Currency() < before) lastPurchaseTime_ = now;
 }
 
 void UnlockWindow::RefreshUnlockStatesFromSave() {
@@ -122,6 +134,7 @@ UnlockCard* UnlockWindow::FindCard(std::string_view id) const {
 
 void UnlockWindow::Select(std::string id) {
     selectedId_ = std::move(id);
+    lastPurchaseTime_ = -1;
     RefreshAll();
 }
 

@@ -98,12 +98,14 @@ protected:
     bool showOnlyLocked_ = false;
 
 private:
+    void OnUnlockButtonClicked();
     void RefreshCards();
     // The first card that is shown takes the place of one that isn't.
     void EnsureValidSelection();
     void NavigateSelection(std::int32_t direction);
 
     std::string selectedId_;
+    double lastPurchaseTime_ = -1;
     bool initialized_ = false;
 };
 
