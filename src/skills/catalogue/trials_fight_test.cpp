@@ -31,7 +31,7 @@ using Helpers = NewMetaSkillHelpers;
 
 // The share of many enemies for which this holds.
 double ShareOfDummies(Stage& s, FunctionRef<bool(EnemyBase&)> holds) {
-    constexpr int kDummies = 150;
+    constexpr int kDummies = 400;
     double count = 0;
     for (int i = 0; i < kDummies; ++i) {
         const Ref<EnemyBase> dummy = s.Dummy(kFarOff);
@@ -454,9 +454,10 @@ const SkillTrials fruit{
      .units = kWall,
      .play =
          [](Stage& s) {
-             constexpr int kFruits = 120;
+             // So many throws of the dice that luck is a hundredth.
+             constexpr int kFruits = 1500;
              s.Fight();
-             Stage::Boost(s.Item(), MaxHp, 200);
+             Stage::Boost(s.Item(), MaxHp, kFruits);
              s.Item().SetHp(1);
              for (int i = 0; i < kFruits; ++i) RipenFruit(s, kFarOff);
              s.game.Run(1);
