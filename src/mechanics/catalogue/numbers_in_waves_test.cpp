@@ -256,7 +256,8 @@ TEST_F(NumbersInWaves, AShotKeepsItsPromiseWithAThirdOfItsHitsAtLeast) {
     const std::pair<const char*, IsKept> rows[] = {{"T_BlackHoleMaker", endsTheShot},
                                                    {"T_IceAge", endsTheShot},
                                                    {"T_MutationBlaster", leavesHimAlive},
-                                                   {"T_RamsHornMagicGun", leavesHimAlive}};
+                                                   {"T_RamsHornMagicGun", leavesHimAlive},
+                                                   {"T_ShepherdsWhisper", leavesHimAlive}};
     for (const auto& [id, isKept] : std::span(rows).first(LongTests() ? std::size(rows) : 1)) {
         constexpr int kBoard = 0, kRound = 8;
         StartWave(*Load<TowerDataSO>(std::string("SO/Towers/") + id), kBoard, kRound);
