@@ -193,7 +193,9 @@ void GridUnit::BeginPickInteraction(bool clickFollowMode) {
     isClickFollowMode = clickFollowMode;
     isPicked = true;
     if (clickFollowMode) _clickPickEnterFrame = Clock().Frame();
-    SetCollsEnable(false);
+    // In a fight the dragon is where it stood until it is dropped, and enemies strike it there: otherwise it
+    // would be safe in the hand for as long as the player likes.
+    if (!IsLevelIn(LevelState::Combat)) SetCollsEnable(false);
     if (renderer_) renderer_->SetColor(kPickedTint);
     if (auto* hand = GridUnitPlaceHolder::Instance()) hand->OnPick(this);
     if (auto* links = LinkManager::TryGetExisting()) links->HideUnitOutline(this);
