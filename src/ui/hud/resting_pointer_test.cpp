@@ -145,5 +145,32 @@ TEST_F(RestingPointer, LeavesNoHintOverAWindowThatOpensByItself) {
     }
 }
 
+// One thumb walks her into the chest while the other has tapped something to read.
+TEST_F(RestingPointer, LeavesNoPinnedTipOverTheCards) {
+    const std::function<Aim()> tapped[] = {
+        [] {
+            return Aim::OnScreen({3, 3});
+        },
+        [] {
+            return AimAtCell({2, 3});
+        },
+        [this] { return Aim(Find("Flags/Window/Row/Flag1")); },
+        [this] { return Aim(Find("Skills/Hud/Active/ActiveSlot(Clone)")); },
+    };
+    std::set<std::string> clear;
+    for (const auto& place : tapped) {
+        StartOnOpenBoard(*this);
+        PutUnit(*this, "T_Pistol", {2, 3});
+        StartEmptyFight(*this);
+        SkipToLoot(*this);
+        Tap(place());
+        Run(0.5);
+        PlayerController::MainPlayer()->TeleportTo(Find<SkillChest>().Transform().Position().XY());
+        Run(1.5);
+        if (clear.empty()) clear = ThingsOnScreen(*this);
+        EXPECT_EQ(DescribeDifferences(clear, ThingsOnScreen(*this)), "");
+    }
+}
+
 }  // namespace
 }  // namespace game

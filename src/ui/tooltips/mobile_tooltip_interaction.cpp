@@ -6,6 +6,7 @@
 #include "engine/scene/world.h"
 #include "engine/ui/pointer/pointer_event.h"
 #include "engine/window/screen.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "run/loop/level_manager.h"
 
@@ -95,8 +96,10 @@ void MobileTooltipInteraction::OnUpdate() {
     const LevelManager* level = LevelManager::TryGetExisting();
     const auto state = level ? std::optional(level->State()) : std::nullopt;
     const bool isNewPhase = std::exchange(phase, state) != state;
+    // The cards of a chest also open without a touch, when a thumb walks the princess into it.
+    const bool wasWindowOpen = std::exchange(isWindowOpen, GameplayInputGate::IsHoverLocked());
     // Once the mouse has taken over, no further touch would take a pinned tooltip down.
-    if (isNewPhase || !Enabled()) CancelGesture();
+    if (isNewPhase || (isWindowOpen && !wasWindowOpen) || !Enabled()) CancelGesture();
     if (!owner) Dismiss();
 
     const Vector2 screen = World().Module<Screen>().Size();

@@ -14,7 +14,8 @@ struct PointerEvent;
 
 namespace game {
 
-// A finger cannot hover, so a tap pins one tooltip, and the next touch anywhere takes it down.
+// A finger cannot hover, so a tap pins one tooltip, and the next touch anywhere or a window that opens takes
+// it down.
 class MobileTooltipInteraction : public Component {
 public:
     // Before a tap of the same frame is handled.
@@ -40,6 +41,7 @@ public:
 private:
     Vector2 pressPosition;
     std::optional<LevelState> phase;
+    bool isWindowOpen = false;
 };
 
 }  // namespace game
