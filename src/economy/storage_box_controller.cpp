@@ -53,7 +53,7 @@ namespace {
 // Canvas units for a cell of a stored item.
 constexpr float kItemScale = 67;
 // So many cells lie loosely in the tray at that size.
-constexpr float kRoomyCells = 21;
+constexpr float kRoomyCells = 15;
 constexpr float kGrowthPerStep = 0.005f;
 
 REGISTER_HOOK(ProcessStage::Reset, "StorageBoxController", [] {
@@ -115,9 +115,12 @@ Vector3 StorageBoxSlot::SpawnPosition() const {
 
 bool StorageBoxSlot::SetGridUnitByItem(StorageBoxItem* item, std::optional<Vector3> worldPosition) {
     if (Locked || !item || !item->GridUnit()) return false;
+    // Dropped on the same spot they would stand on each other like a tower.
+    constexpr float kAside[] = {0, 0.6f, -0.3f, 0.3f, -0.6f};
+    const Vector2 above = SpawnPosition().XY() + Vector2{kAside[gridUnits.size() % std::size(kAside)], 0};
     gridUnits.emplace_back(item->GridUnit());
     item->Object().SetParent(&Object());
-    item->Transform().SetPosition({worldPosition.value_or(SpawnPosition()).XY(), SpawnPosition().z});
+    item->Transform().SetPosition({worldPosition ? worldPosition->XY() : above, SpawnPosition().z});
     item->Transform().SetLocalScale(Vector3::One() * kItemScale * itemSize_);
     return true;
 }

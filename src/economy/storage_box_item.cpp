@@ -187,7 +187,11 @@ void StorageBoxItem::RefreshDamageMask() {
 
 void StorageBoxItem::OnFixedUpdate() {
     if (!body_) return;
-    if (body_->velocity.Length() > maxSpeed) body_->velocity = body_->velocity.Normalized() * maxSpeed;
+    const float speed = body_->velocity.Length();
+    if (speed > maxSpeed) body_->velocity = body_->velocity.Normalized() * maxSpeed;
+    // Who falls must not end up inside another. In a heap it would keep all of them moving.
+    constexpr float kFallingSpeed = 2;
+    body_->isContinuous = speed > kFallingSpeed;
     if (isCombinationInteractionLocked_ && body_->velocity.y <= 0) hasStartedFallingAfterCombination_ = true;
 }
 
