@@ -102,6 +102,13 @@ function(_game_closure out)
     set(${out} ${seen} PARENT_SCOPE)
 endfunction()
 
+# Of an inline function that several files hold, the linker keeps the first one's. In a build for tests only the
+# libraries are optimised, so theirs come first: tests of the gameplay take a sixth less time.
+function(_game_link_first name)
+    get_target_property(others ${name} LINK_LIBRARIES)
+    set_target_properties(${name} PROPERTIES LINK_LIBRARIES "${ARGN};${others}")
+endfunction()
+
 function(_game_test_program name)
     add_executable(${name} ${ARGN})
     target_link_libraries(${name} PRIVATE test_main GTest::gtest GTest::gmock PkgConfig::SSL)
@@ -167,11 +174,13 @@ function(_game_finish_gameplay libraries)
             _game_objects(folder_tests precompiled_tests ${chosen})
             _game_test_program(test_folder EXCLUDE_FROM_ALL)
             target_link_libraries(test_folder PRIVATE folder_tests gameplay_fixtures gameplay_driver ${game})
+            _game_link_first(test_folder ${libraries})
             set(chosen folder_tests)
         endif()
         _game_objects(gameplay_tests precompiled_tests ${tests})
         _game_test_program(test_gameplay)
         target_link_libraries(test_gameplay PRIVATE gameplay_tests ${chosen} gameplay_fixtures gameplay_driver ${game})
+        _game_link_first(test_gameplay ${libraries})
         # Under the sanitizers a process grows with each game that it has played, so each gets only a few.
         set(shards 64)
         # What a game frees is soon used again here, and that saves a third of the time. A single folder's tests, run by
