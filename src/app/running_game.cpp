@@ -4,8 +4,10 @@
 #include "engine/base/log.h"
 #include "engine/content/scene_files.h"
 #include "engine/input/input.h"
+#include "engine/render/camera.h"
 #include "engine/render/draw_system.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/window/screen.h"
 #include "engine/window/window.h"
 
 namespace game {
@@ -17,6 +19,9 @@ const std::vector<std::string> kScenes{"Persistent", "MainMenu", "Camp", "Gamepl
 }  // namespace
 
 RunningGame::RunningGame(Window& window, GraphicsDevice* device) : window_(window) {
+    // What is asked for most often is found soonest.
+    world_.Module<Screen>();
+    world_.Module<Cameras>();
     world_.Module<DrawSystem>().SetDevice(device);
     world_.AddToFrame(FramePlace::Begin, -100, [this] {
         Input::Shared().BeginFrame(static_cast<double>(world_.Clock().UnscaledDelta()));

@@ -47,6 +47,7 @@ DrawSystem::DrawSystem(World& world) : world_(world) {
 
 void DrawSystem::DrawPicture() {
     if (!device_) return;
+    beforePicture.RaiseLogged();
     counts_ = {};
     counts_.items = static_cast<int>(items_.size());
     for (DrawItem* item : items_) item->owner_.PrepareDraw();

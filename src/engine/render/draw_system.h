@@ -34,6 +34,9 @@ public:
     void SetDevice(GraphicsDevice* device) { device_ = device; }
     GraphicsDevice* Device() const { return device_; }
 
+    // Before a picture is drawn, and only then: whoever makes something to be drawn does it here.
+    Event<> beforePicture;
+
     // The last finished picture: right after World::Step, or after waiting for the end of the frame. Empty
     // without a device.
     Bitmap Capture();

@@ -120,7 +120,7 @@ void Canvas::Fit() {
     }
     if (!IsRoot()) return;
     const auto* scaler = TryGet<CanvasScaler>();
-    const engine::Camera* camera = EventCamera();
+    const engine::Camera* camera = mode_ == CanvasMode::Camera ? camera_.Get() : nullptr;
     const Vector2 screen = World().Module<Screen>().Size();
     const Vector2 size = camera ? camera->PixelRect().Size() : screen;
     if (size.x <= 0 || size.y <= 0) return;

@@ -6,6 +6,8 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/graphic.h"
 
+#include <utility>
+
 namespace engine {
 
 // Where the walk through the tree stands.
@@ -43,7 +45,7 @@ int CanvasContent::NodeOf(Branch& branch) {
         const int parent = branch.above ? NodeOf(*branch.above) : -1;
         branch.node = static_cast<int>(nodes_.size());
         nodes_.push_back(
-            {branch.transform, parent, 0, {}, true, branch.above ? branch.above->graphic : nullptr, {}});
+            {branch.transform, parent, 0, {}, true, 0, branch.above ? branch.above->graphic : nullptr, {}});
     }
     return branch.node;
 }
@@ -82,6 +84,7 @@ void CanvasContent::ListBelow(SceneObject& object, Branch outer) {
                              step,
                              isCut ? here.maskLevel : std::uint8_t{0},
                              0,
+                             0,
                              {},
                              {}});
     };
@@ -110,16 +113,20 @@ void CanvasContent::ListBelow(SceneObject& object, Branch outer) {
 
 // ---- places and meshes
 
-void CanvasContent::Update() {
+void CanvasContent::UpdatePlaces() {
     if (isStructureMarked_) ListAll();
     if (!PlaceNodes()) {
         ListAll();
         PlaceNodes();
     }
-    UpdateFades();
     UpdateCuts();
-    UpdateElements();
     arePlacesMarked_ = false;
+}
+
+void CanvasContent::Update() {
+    UpdatePlaces();
+    UpdateFades();
+    UpdateElements();
 }
 
 // False when a transform has another parent than it was listed with.
@@ -141,6 +148,7 @@ bool CanvasContent::PlaceNodes() {
         const Transform& transform = *node.transform;
         if (&transform.Object().Parent()->Transform() != parent.transform) return false;
         node.moves = moves;
+        ++node.places;
         node.shift = shift;
         node.toCanvas =
             parent.toCanvas * Matrix4::FromTransform(transform.LocalPosition() + Vector3(shift),
@@ -199,8 +207,9 @@ void CanvasContent::UpdateElements() {
 void CanvasContent::UpdateElement(Element& element) {
     Graphic& graphic = *element.graphic;
     const Node& node = nodes_[static_cast<std::size_t>(element.node)];
+    const bool isMoved = std::exchange(element.places, node.places) != node.places;
     // Whole pixels depend on the place.
-    if (node.isMoved && canvas_.IsPixelPerfect()) graphic.MarkMesh();
+    if (isMoved && canvas_.IsPixelPerfect()) graphic.MarkMesh();
     const GraphicMesh& mesh = graphic.Mesh();
 
     Color tint = graphic.Tint();
@@ -208,7 +217,7 @@ void CanvasContent::UpdateElement(Element& element) {
     if (tint != element.tint) areTrianglesMarked_ = true;
     element.tint = tint;
 
-    if (!node.isMoved && element.meshCount == graphic.meshCount_) return;
+    if (!isMoved && element.meshCount == graphic.meshCount_) return;
     element.meshCount = graphic.meshCount_;
     areTrianglesMarked_ = areBoundsMarked_ = true;
     if (mesh.Vertices().empty()) {

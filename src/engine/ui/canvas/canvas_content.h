@@ -23,6 +23,8 @@ public:
     void Leave() { item_.Leave(); }
     // Brings list, places and meshes up to date. Runs no code of the game but the filling of meshes.
     void Update();
+    // Without the meshes, which nobody needs to find what lies under a point.
+    void UpdatePlaces();
     // Enters the canvas into the lists of its cameras.
     void UpdateItem();
 
@@ -43,6 +45,8 @@ private:
         std::uint32_t moves;
         Matrix4 toCanvas;
         bool isMoved;
+        // Counts up with each new place.
+        std::uint32_t places;
         // On the object above it: what lies on that may be shifted.
         const Graphic* carrier;
         Vector2 shift;
@@ -74,7 +78,8 @@ private:
         int node, fade, cut, shape, owner;
         Clip::Step step;
         std::uint8_t maskLevel;
-        std::uint32_t meshCount;
+        // Of the mesh and the node for which the rest holds.
+        std::uint32_t meshCount, places;
         Color tint;
         // Around its mesh, in the canvas's units.
         Rect box;

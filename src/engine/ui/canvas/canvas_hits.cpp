@@ -35,7 +35,7 @@ bool AllFiltersAgree(const Graphic& graphic, Vector2 screenPoint, Camera* camera
 }  // namespace
 
 bool CanvasContent::CanBeHit() {
-    if (isStructureMarked_) Update();
+    if (isStructureMarked_) ListAll();
     for (const Owner& owner : owners_)
         if (const HitTester* tester = owner.tester.Get(); tester && tester->IsLive()) return true;
     return false;
@@ -54,7 +54,7 @@ bool CanvasContent::IsShapeHit(int index, Vector2 point) const {
 }
 
 void CanvasContent::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits, const Canvas* only) {
-    Update();
+    UpdatePlaces();
     Camera* const camera = canvas_.EventCamera();
     if (camera && !camera->PixelRect().Contains(screenPoint)) return;
     const RectTransform& rect = *canvas_.Transform().TryRect();
@@ -65,7 +65,7 @@ void CanvasContent::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hi
     for (std::size_t i = elements_.size(); i-- > 0;) {
         // Filters are the game's code: one may ask for hits itself, and so have the list made anew.
         if (i >= elements_.size()) continue;
-        const Element element = elements_[i];
+        const Element& element = elements_[i];
         Graphic& graphic = *element.graphic;
         if (element.step != Clip::Step::Draw || !graphic.IsPointerTarget() || element.owner < 0) continue;
         const Owner& owner = owners_[static_cast<std::size_t>(element.owner)];

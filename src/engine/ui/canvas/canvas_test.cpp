@@ -1,5 +1,6 @@
 #include "engine/ui/canvas/canvas.h"
 
+#include "engine/render/draw_system.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/ui_fixture.h"
@@ -130,6 +131,7 @@ TEST_F(CanvasTest, PixelPerfectPicturesHaveWholeEdges) {
     for (const float x : {33.0f, 34.3f}) {
         image.Rect().SetAnchoredPosition({x, 47});
         Step();
+        world_.Module<DrawSystem>().beforePicture.RaiseLogged();
         for (const Vertex& vertex : image.Mesh().Vertices()) EXPECT_TRUE(isWhole(vertex)) << x;
     }
 }

@@ -1,6 +1,7 @@
 #include "engine/ui/canvas/canvases.h"
 
 #include "engine/render/camera.h"
+#include "engine/render/draw_system.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/scene/object.h"
@@ -10,7 +11,6 @@
 #include "engine/ui/layout/layouts.h"
 
 #include <algorithm>
-#include <span>
 
 namespace engine {
 
@@ -29,6 +29,7 @@ constexpr int kMaxRounds = 8;
 Canvases::Canvases(World& world) : world_(world) {
     world.Module<Layouts>();
     world.AddToFrame(FramePlace::Prepare, 100, [this] { BeforeDraw(); });
+    world.Module<DrawSystem>().beforePicture.Add(&receiver_, [this] { FillContents(); });
     world.rectFamilyChanged.Add(&receiver_, [](SceneObject& parent) { MarkCanvasOf(parent); });
 }
 
@@ -115,6 +116,9 @@ void Canvases::BeforeDraw() {
     UpdateAll();
     preDraw.RaiseLogged();
     UpdateAll();
+}
+
+void Canvases::FillContents() {
     for (std::size_t i = 0; i < canvases_.size(); ++i) {
         Canvas& canvas = *canvases_[i];
         if (!canvas.IsItem()) {
@@ -141,37 +145,39 @@ int Canvases::CameraOf(const Canvas& canvas) const {
     return -1;
 }
 
-void Canvases::RankCanvas(Canvas& canvas) {
-    const int camera = CameraOf(canvas);
-    if (camera < 0) return;
-    const std::size_t first = places_.size();
-    places_.push_back({sorting_layers::RankOf(canvas.SortingLayer()), canvas.SortingOrder(),
-                       -canvas.Transform().Position().z, canvas.InstanceId()});
+std::vector<Canvases::Place> Canvases::PlacesOf(const Canvas& canvas) {
+    std::vector<Place> places{{sorting_layers::RankOf(canvas.SortingLayer()), canvas.SortingOrder(),
+                               -canvas.Transform().Position().z, canvas.InstanceId()}};
     for (const SortingGroup* group = SortingGroup::Nearest(&canvas.Object()); group;
          group = group->sortsAtRoot ? nullptr : SortingGroup::Nearest(group->Object().Parent()))
-        places_.push_back({sorting_layers::RankOf(group->SortingLayer()), group->SortingOrder(),
-                           -group->Transform().Position().z, group->InstanceId()});
-    std::reverse(places_.begin() + static_cast<std::ptrdiff_t>(first), places_.end());
-    ranks_.push_back({&canvas, camera, first, places_.size() - first});
+        places.push_back({sorting_layers::RankOf(group->SortingLayer()), group->SortingOrder(),
+                          -group->Transform().Position().z, group->InstanceId()});
+    std::reverse(places.begin(), places.end());
+    return places;
 }
 
 void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
-    ranks_.clear();
-    places_.clear();
-    for (Canvas* canvas : canvases_) {
-        if (canvas->content_->IsKnownToBeMissed()) continue;
-        if (canvas->IsItem() && canvas->Root().IsLive() && canvas->content_->CanBeHit()) RankCanvas(*canvas);
+    // Few canvases lie under a point, so only those are put in order.
+    std::vector<Rank> ranks;
+    std::vector<PointerHit> found;
+    for (std::size_t i = 0; i < canvases_.size(); ++i) {
+        Canvas& canvas = *canvases_[i];
+        if (canvas.content_->IsKnownToBeMissed()) continue;
+        if (!canvas.IsItem() || !canvas.Root().IsLive() || !canvas.content_->CanBeHit()) continue;
+        canvas.content_->CollectHits(screenPoint, found);
+        if (found.empty()) continue;
+        if (const int camera = CameraOf(canvas); camera >= 0)
+            ranks.push_back({camera, PlacesOf(canvas), std::move(found)});
+        found.clear();
     }
-    std::sort(ranks_.begin(), ranks_.end(), [this](const Rank& a, const Rank& b) {
-        if (a.camera != b.camera) return a.camera > b.camera;
-        const auto path = [this](const Rank& rank) {
-            return std::span(places_).subspan(rank.first, rank.count);
-        };
-        const auto pathA = path(a), pathB = path(b);
-        return std::lexicographical_compare(pathB.begin(), pathB.end(), pathA.begin(), pathA.end());
+    std::sort(ranks.begin(), ranks.end(), [](const Rank& a, const Rank& b) {
+        return a.camera != b.camera ? a.camera > b.camera : b.places < a.places;
     });
-    for (std::size_t i = 0; i < ranks_.size(); ++i)
-        ranks_[i].canvas->content_->CollectHits(screenPoint, hits);
+    for (const Rank& rank : ranks)
+        for (const PointerHit& hit : rank.hits) {
+            hits.push_back(hit);
+            hits.back().index = static_cast<std::int32_t>(hits.size()) - 1;
+        }
 }
 
 }  // namespace engine

@@ -44,6 +44,7 @@ private:
     void StepFades(float seconds);
     void PrepareTexts();
     void BeforeDraw();
+    void FillContents();
 
     struct TintFade {
         Ref<Graphic> graphic;
@@ -58,14 +59,14 @@ private:
         std::int32_t id;
         auto operator<=>(const Place&) const = default;
     };
-    // Where a canvas stands among those that can be hit: the sorting groups around it from the outermost in,
-    // then its own place. `first` and `count` are a part of places_.
+    // Where a canvas that was hit stands: the sorting groups around it from the outermost in, then its own
+    // place.
     struct Rank {
-        Canvas* canvas;
         int camera;
-        std::size_t first, count;
+        std::vector<Place> places;
+        std::vector<PointerHit> hits;
     };
-    void RankCanvas(Canvas& canvas);
+    static std::vector<Place> PlacesOf(const Canvas& canvas);
     // Its place among the cameras, the last drawn highest; −1 when none shows it.
     int CameraOf(const Canvas& canvas) const;
 
@@ -73,8 +74,6 @@ private:
     std::vector<Canvas*> canvases_;
     std::vector<Ref<Graphic>> marked_, spare_;
     std::vector<TintFade> fades_;
-    std::vector<Rank> ranks_;
-    std::vector<Place> places_;
     Ref<SceneObject> fitting_;
     Receiver receiver_;
 };
