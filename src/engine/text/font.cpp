@@ -39,6 +39,11 @@ REGISTER_TYPE(Font)
 
 }  // namespace
 
+struct Font::Outstanding {
+    int page, x, y;
+    FontFace::Bitmap bitmap;
+};
+
 Font::Font(std::string name, const Recipe& recipe) : recipe_(recipe) {
     SetAssetName(std::move(name));
     Open();
@@ -133,19 +138,37 @@ const Glyph* Font::MakeGlyph(char32_t code) {
     if (bitmap.width == 0 || bitmap.height == 0) return slot.get();
 
     const int margin = recipe_.margin;
-    const std::vector<std::uint8_t> field =
-        MakeDistanceField(bitmap.coverage, bitmap.width, bitmap.height, margin);
     const int width = FieldLength(bitmap.width, margin), height = FieldLength(bitmap.height, margin);
     slot->bearingX = static_cast<float>(bitmap.left) / 2;
     slot->bearingY = static_cast<float>(bitmap.top) / 2;
     // Whole texels, so that the quad and the field agree.
     slot->width = static_cast<float>(width - 2 * margin);
     slot->height = static_cast<float>(height - 2 * margin);
-    Place(*slot, field, width, height);
+    Place(*slot, width, height);
+    outstanding_.push_back({slot->page, penX_ - width, penY_, std::move(bitmap)});
     return slot.get();
 }
 
-void Font::Place(Glyph& glyph, const std::vector<std::uint8_t>& field, int width, int height) {
+const std::vector<std::unique_ptr<GlyphPage>>& Font::Pages() const {
+    for (const auto& [index, x, y, bitmap] : outstanding_) {
+        const std::vector<std::uint8_t> field =
+            MakeDistanceField(bitmap.coverage, bitmap.width, bitmap.height, recipe_.margin);
+        const int width = FieldLength(bitmap.width, recipe_.margin),
+                  height = FieldLength(bitmap.height, recipe_.margin);
+        GlyphPage& page = *pages_[static_cast<std::size_t>(index)];
+        page.pixels.resize(static_cast<std::size_t>(page.width) * static_cast<std::size_t>(page.height));
+        for (int row = 0; row < height; ++row)
+            std::copy_n(field.begin() + row * width, width,
+                        page.pixels.begin() + (y + height - 1 - row) * page.width + x);
+        page.changedFrom = page.changedFrom == page.changedTo ? y : std::min(page.changedFrom, y);
+        page.changedTo = std::max(page.changedTo, y + height);
+        ++page.revision;
+    }
+    outstanding_.clear();
+    return pages_;
+}
+
+void Font::Place(Glyph& glyph, int width, int height) {
     const int size = recipe_.pageSize;
     if (penX_ + width > size) {
         penX_ = 0;
@@ -155,18 +178,9 @@ void Font::Place(Glyph& glyph, const std::vector<std::uint8_t>& field, int width
     if (pages_.empty() || penY_ + height > size) {
         auto page = std::make_unique<GlyphPage>();
         page->width = page->height = size;
-        page->pixels.resize(static_cast<std::size_t>(size) * static_cast<std::size_t>(size));
         pages_.push_back(std::move(page));
         penX_ = penY_ = rowHeight_ = 0;
     }
-    GlyphPage& page = *pages_.back();
-    for (int row = 0; row < height; ++row)
-        std::copy_n(field.begin() + row * width, width,
-                    page.pixels.begin() + (penY_ + height - 1 - row) * size + penX_);
-    page.changedFrom = page.changedFrom == page.changedTo ? penY_ : std::min(page.changedFrom, penY_);
-    page.changedTo = std::max(page.changedTo, penY_ + height);
-    ++page.revision;
-
     const auto margin = static_cast<float>(recipe_.margin);
     glyph.page = static_cast<int>(pages_.size()) - 1;
     glyph.place = {static_cast<float>(penX_) + margin, static_cast<float>(penY_) + margin, glyph.width,

@@ -73,7 +73,8 @@ public:
     const std::string& Name() const { return AssetName(); }
     const FontMetrics& Metrics() const { return metrics_; }
     int Margin() const { return recipe_.margin; }
-    const std::vector<std::unique_ptr<GlyphPage>>& Pages() const { return pages_; }
+    // With all glyphs that were made so far.
+    const std::vector<std::unique_ptr<GlyphPage>>& Pages() const;
 
     // Fonts to ask, in order, for what this one lacks.
     std::vector<Ref<Font>> fallbacks;
@@ -96,7 +97,7 @@ private:
     void Open();
     const Glyph* MakeGlyph(char32_t code);
     bool FindAnywhere(char32_t code, FontCharacter& character);
-    void Place(Glyph& glyph, const std::vector<std::uint8_t>& field, int width, int height);
+    void Place(Glyph& glyph, int width, int height);
 
     Recipe recipe_;
     FontMetrics metrics_;
@@ -112,6 +113,10 @@ private:
     // By code, 256 to a page: every letter of every text is looked up here, and most texts use one page.
     std::vector<std::unique_ptr<std::array<Resolved, 256>>> resolved_;
     std::vector<std::unique_ptr<GlyphPage>> pages_;
+    // A glyph has its place from the beginning, and its picture once somebody looks at the pages: texts are
+    // also laid out where nothing is drawn.
+    struct Outstanding;
+    mutable std::vector<Outstanding> outstanding_;
     // Rows of glyphs in the last page.
     int penX_ = 0, penY_ = 0, rowHeight_ = 0;
 };
