@@ -292,15 +292,17 @@ void Catalog::RefreshGeneratedItemState() {
 }
 
 void Catalog::CalculateEffectivelyLockedItems() {
+    Ids locked;
     for (const HandbookItem& item : items_)
-        if (!IsItemDirectlyUnlocked(item)) RecursivelyLockDependents(item.record->ID);
-}
-
-// One recipe with a locked part locks its result, even where another recipe would make it too.
-void Catalog::RecursivelyLockDependents(const std::string& lockedId) {
-    for (const CombinableData& recipe : AllRecipes())
-        if (Uses(recipe, lockedId) && effectivelyLockedIds_.insert(recipe.targetID).second)
-            RecursivelyLockDependents(recipe.targetID);
+        if (!IsItemDirectlyUnlocked(item)) locked.insert(item.record->ID);
+    // One recipe with a locked part locks its result, even where another recipe would make it too.
+    const auto isLocked = [&](const std::string& id) {
+        return locked.contains(id) || effectivelyLockedIds_.contains(id);
+    };
+    for (bool isChanged = true; std::exchange(isChanged, false);)
+        for (const CombinableData& recipe : AllRecipes())
+            if (std::ranges::any_of(recipe.sourceIDs, isLocked))
+                isChanged |= effectivelyLockedIds_.insert(recipe.targetID).second;
 }
 
 bool Catalog::IsItemDirectlyUnlocked(const HandbookItem& item) const {

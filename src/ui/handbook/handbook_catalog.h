@@ -108,7 +108,6 @@ private:
     void PrepareTokenFilter();
     void RefreshGeneratedItemState();
     void CalculateEffectivelyLockedItems();
-    void RecursivelyLockDependents(const std::string& lockedId);
     bool IsItemDirectlyUnlocked(const HandbookItem& item) const;
     bool IsItemAvailableByToken(const HandbookItem& item) const;
     bool IsItemAvailableForRun(const HandbookItem& item) const;

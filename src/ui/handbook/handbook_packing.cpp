@@ -111,15 +111,59 @@ float HandbookGrid::EvaluatePlacementScoreEnhanced(Vector2Int origin, const Hand
 
 // ---- the packer
 
+// What was laid out last. The handbook is made anew whenever its list may have changed, which mostly it
+// hasn't, and the same pieces always come to the same places.
+struct HandbookPacker::Known {
+    std::vector<Piece> pieces;
+    Vector2Int mapSize;
+    Layout layout;
+    HandbookPackingRules rules;
+    std::vector<Turn> turns;
+};
+
+std::deque<HandbookPacker::Known>& HandbookPacker::AllKnown() {
+    static std::deque<Known> known;
+    return known;
+}
+
 HandbookPacker::HandbookPacker(std::vector<Piece> pieces, Vector2Int mapSize, Layout layout,
                                HandbookPackingRules rules)
     : pieces_(std::move(pieces)), layout_(layout), rules_(rules), grid_(mapSize) {
+    for (const Known& known : AllKnown())
+        if (known.pieces == pieces_ && known.mapSize == mapSize && known.layout == layout &&
+            known.rules == rules) {
+            turns_ = known.turns;
+            isKnown_ = true;
+            return;
+        }
     for (std::size_t i = 0; i < pieces_.size(); ++i)
         if (ShapeSize(pieces_[i].shape).x <= mapSize.x) waiting_.push_back(i);
     std::ranges::stable_sort(waiting_, {}, [this](std::size_t i) { return pieces_[i].group; });
 }
 
+bool HandbookPacker::IsAboutToSearch() const {
+    if (isKnown_) return turn_ < turns_.size() && turns_[turn_].wasSearch;
+    return layout_ == Layout::TagGroups && allowed_.empty() && !waiting_.empty();
+}
+
 std::optional<HandbookPacker::Placement> HandbookPacker::Next() {
+    if (isKnown_) {
+        if (turn_ == turns_.size()) return std::nullopt;
+        const std::optional<Placement> placement = turns_[turn_++].placement;
+        if (placement) grid_.Occupy(placement->origin, pieces_[placement->piece].shape);
+        return placement;
+    }
+    const bool isSearch = IsAboutToSearch();
+    turns_.push_back({isSearch, Find()});
+    if (turns_.back().placement) return turns_.back().placement;
+    constexpr std::size_t kMostKnown = 8;
+    std::deque<Known>& all = AllKnown();
+    all.push_front({pieces_, {grid_.Columns(), grid_.Rows()}, layout_, rules_, turns_});
+    if (all.size() > kMostKnown) all.pop_back();
+    return std::nullopt;
+}
+
+std::optional<HandbookPacker::Placement> HandbookPacker::Find() {
     if (layout_ == Layout::Shelves) return NextOnShelf();
     while (!allowed_.empty() || !waiting_.empty()) {
         if (allowed_.empty()) BeginGroup();

@@ -26,6 +26,8 @@ struct HandbookPackingRules {
           weightAdjacency = 12, weightHolesPenalty = 40;
     // The search keeps so many branches, and looks so many pieces ahead.
     std::int32_t beamWidth = 4, beamDepth = 3;
+
+    bool operator==(const HandbookPackingRules&) const = default;
 };
 
 // Which cells of a grid are taken.
@@ -62,6 +64,8 @@ public:
     struct Piece {
         HandbookShape shape;
         std::int32_t group = 0;
+
+        bool operator==(const Piece&) const = default;
     };
     struct Placement {
         std::size_t piece;
@@ -75,12 +79,16 @@ public:
     // None once all are placed.
     std::optional<Placement> Next();
     // The next call begins a group, which takes longer than a single piece.
-    bool IsAboutToSearch() const {
-        return layout_ == Layout::TagGroups && allowed_.empty() && !waiting_.empty();
-    }
+    bool IsAboutToSearch() const;
     std::int32_t UsedRows() const { return grid_.UsedRows(); }
 
 private:
+    // One call of Next.
+    struct Turn {
+        bool wasSearch;
+        std::optional<Placement> placement;
+    };
+    struct Known;
     struct BeamNode;
     struct Candidate {
         Placement placement;
@@ -88,6 +96,8 @@ private:
     };
 
     std::vector<Candidate> EnumerateBestCandidatesRestricted(const BeamNode& node) const;
+    static std::deque<Known>& AllKnown();
+    std::optional<Placement> Find();
     std::optional<Placement> NextOnShelf();
     void BeginGroup();
     void PlaceWithBeamSearchForUnits();
@@ -105,6 +115,10 @@ private:
     std::vector<std::size_t> allowed_;
     std::deque<Placement> planned_;
     Vector2Int cursor_;
+    // All turns when the same pieces were laid out before, else those so far.
+    std::vector<Turn> turns_;
+    bool isKnown_ = false;
+    std::size_t turn_ = 0;
 };
 
 }  // namespace game

@@ -225,7 +225,8 @@ Routine Sheet::PlaceAsync(HandbookRefresh& refresh, Tab tab, const Entries& entr
 }
 
 Routine Sheet::EndPlacementSlice(HandbookRefresh& refresh) {
-    RefreshGridContentHeight(false);
+    // Every tile follows the height. In a closed window it is enough to have the last one.
+    if (Object().IsActive()) RefreshGridContentHeight(false);
     refresh.sample.RecordPlacementSlice(refresh.budget.StartedAt, refresh.budget.ProcessedThisFrame);
     co_await NextSlice(refresh);
 }

@@ -615,7 +615,8 @@ TEST(HandbookPacking, PiecesNeverOverlapAndGroupsKeepApart) {
     std::vector<HandbookPacker::Piece> pieces;
     for (int i = 0; i < 63; ++i)
         pieces.push_back({EnumToShape(static_cast<GridCellsShape>(i % 21)), 2 - i % 3});
-    for (const std::int32_t rows : {100, 12}) {
+    // What was laid out before is remembered, each for its own grid.
+    for (const std::int32_t rows : {100, 12, 100, 12}) {
         HandbookPacker packer(pieces, {7, rows}, HandbookPacker::Layout::TagGroups);
         HandbookGrid grid({7, rows});
         std::set<std::size_t> placed;
