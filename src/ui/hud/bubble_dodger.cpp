@@ -67,11 +67,15 @@ private:
         // From where it rests, above the speaker's head.
         Vector2 shift;
         bool isBelowSpeaker = false;
+
+        bool operator==(const Place&) const = default;
     };
     struct Obstacle {
         Rect area;
         // For each square tile that is covered, in tiles of the way that it is worth to go.
         float weight;
+
+        bool operator==(const Obstacle&) const = default;
     };
     static constexpr float kDragon = 200, kEnemy = 12, kItem = 6, kHabit = 1;
 
@@ -154,6 +158,11 @@ private:
                  std::max(least.y, screen.YMax() - topBars * screen.height - size.y)};
 
         const Place habit = place_;
+        // While nothing has moved, looking again would end here again.
+        const std::array frame{foot, size, least, most};
+        if (isSettled_ && shift_ && frame == seenFrame_ && obstacles_ == seenObstacles_) return;
+        seenFrame_ = frame;
+        seenObstacles_ = obstacles_;
         const auto cornerAt = [&](Vector2 shift) {
             const Vector2 wanted = foot + shift - Vector2{size.x / 2, 0};
             return Vector2{Clamp(wanted.x, least.x, most.x), Clamp(wanted.y, least.y, most.y)};
@@ -169,9 +178,13 @@ private:
             // Kept on the screen, it could end up on the speaker.
             const bool hidesSpeaker =
                 isBelow ? corner.y + size.y > foot.y - speakerHeight + gap : corner.y < foot.y - gap;
-            const float cost = CoveredCost({corner.x, corner.y, size.x, size.y}, obstacles_) +
-                               (corner - (foot - Vector2{size.x / 2, 0})).Length() +
-                               (hidesSpeaker ? kDragon : 0) - bonus;
+            const float way = (corner - (foot - Vector2{size.x / 2, 0})).Length();
+            const auto costWith = [&](float covered) {
+                return covered + way + (hidesSpeaker ? kDragon : 0) - bonus;
+            };
+            // Most places are too far even if they cover nothing.
+            if (costWith(0) >= best) return;
+            const float cost = costWith(CoveredCost({corner.x, corner.y, size.x, size.y}, obstacles_));
             if (cost >= best) return;
             best = cost;
             area_ = {corner.x, corner.y, size.x, size.y};
@@ -184,6 +197,7 @@ private:
                     consider({side, y}, false, 0);
                     consider({side, -speakerHeight - size.y - y}, true, 0);
                 }
+        isSettled_ = shift_ && place_ == habit;
     }
 
     void PointTail(float x, bool isOnTop) const {
@@ -200,6 +214,10 @@ private:
     std::string measuredText_;
     Vector2 measured_;
     std::vector<Obstacle> obstacles_;
+    // Of the last look, which is settled when it found the plate in its place.
+    std::array<Vector2, 4> seenFrame_;
+    std::vector<Obstacle> seenObstacles_;
+    bool isSettled_ = false;
     Place place_;
     Rect area_;
     std::optional<Vector2> shift_;
