@@ -77,7 +77,6 @@ void HoverCombineRecipeManager::OnDisable() {
 
 void HoverCombineRecipeManager::OnUpdate() {
     if (!unit_moves::IsShopPhase()) return;
-    if (!pin_) hovered_ = SubjectOf(FindHoveredUnit());
     HandleRecipeKey();
     RefreshPanel();
 }
@@ -93,7 +92,12 @@ HoverCombineRecipeManager::Subject HoverCombineRecipeManager::SubjectOf(Combinab
     return unit ? Subject{unit, unit->ID(), unit->Transform().Position()} : Subject();
 }
 
-CombinableUnit* HoverCombineRecipeManager::FindHoveredUnit() {
+HoverCombineRecipeManager::Subject HoverCombineRecipeManager::Displayed() const {
+    if (pin_) return *pin_;
+    return unit_moves::IsShopPhase() ? SubjectOf(FindHoveredUnit()) : Subject();
+}
+
+CombinableUnit* HoverCombineRecipeManager::FindHoveredUnit() const {
     if (const auto* pointer = OverlayMouseInputManager::TryGetExisting()) {
         for (const auto& listener : pointer->CurrentHoveredListeners()) {
             const SceneObject* object = listener ? listener->GetSceneObject() : nullptr;
@@ -134,8 +138,9 @@ void HoverCombineRecipeManager::HandleRecipeKey() {
     if (pin_) {
         if (IsRecipePanelOpen()) unit_moves::PlaySound(AudioKey::_SFX_Interact_Recipe_Close);
         CloseFromOutside();
-    } else if (CanShowByCurrentState() && HasAnyRecipeToDisplay(hovered_.itemId)) {
-        Pin(hovered_, false);
+    } else if (CanShowByCurrentState()) {
+        if (Subject hovered = Displayed(); HasAnyRecipeToDisplay(hovered.itemId))
+            Pin(std::move(hovered), false);
     }
 }
 
@@ -183,7 +188,7 @@ bool HoverCombineRecipeManager::ShouldShowPanelOnRight() const {
     float x = 0;
     if (const auto* hand = GridUnitPlaceHolder::TryGetExisting();
         !hand || !hand->TryGetCurrentPreviewAnchorWorldX(x))
-        x = Displayed().unit ? Displayed().unit->Transform().Position().x : Displayed().worldPosition.x;
+        x = pin_->unit ? pin_->unit->Transform().Position().x : pin_->worldPosition.x;
     return recipePanel->IsWorldAnchorOnLeftSide(x);
 }
 

@@ -23,7 +23,7 @@ public:
     bool CanKeepPinnedPanelVisible() const;
     // The pinned item, or else the hovered one.
     CombinableUnit* GetCurrentDisplayUnit() const { return Displayed().unit.Get(); }
-    const std::string& GetCurrentDisplayItemId() const { return Displayed().itemId; }
+    std::string GetCurrentDisplayItemId() const { return Displayed().itemId; }
     Vector3 GetCurrentDisplayWorldPosition() const { return Displayed().worldPosition; }
     static bool HasAnyRecipeToDisplay(const std::string& itemId) { return !BuildRecipeRows(itemId).empty(); }
 
@@ -47,10 +47,11 @@ private:
     };
 
     static Subject SubjectOf(CombinableUnit* unit);
-    const Subject& Displayed() const { return pin_ ? *pin_ : hovered_; }
+    // The pinned item, else the one under the pointer, which is looked for only when somebody asks.
+    Subject Displayed() const;
     bool CanHandleBaseDisplayState(bool allowDragging) const;
     bool CanShowByCurrentState() const;
-    CombinableUnit* FindHoveredUnit();
+    CombinableUnit* FindHoveredUnit() const;
     void HandleRecipeKey();
     void Pin(Subject subject, bool isFromStorageButton);
     void Unpin();
@@ -59,13 +60,13 @@ private:
     void HideAtOnce();
     void OnBeginDragGridUnit(GridUnit* unit);
 
-    Subject hovered_, remembered_;
+    Subject remembered_;
     std::optional<Subject> pin_;
     // Of the pinned item; none after anything that may have changed them.
     std::optional<RecipeRows> rows_;
     bool openedFromStorageButton_ = false;
     bool isDraggingUnit_ = false;
-    recipe_help::OfferProbe offerProbe_;
+    mutable recipe_help::OfferProbe offerProbe_;
     SubscriptionBag subscriptions_;
 };
 

@@ -391,12 +391,13 @@ bool OverlayMouseInputManager::MayHoverEnemy(const Collider* candidate) const {
     if (CurrentLevelState() != LevelState::Combat || GameplayInputGate::IsActionLocked()) return false;
     if (!input || !input->GameplayInputEnabled() || !input->DragUnitInputEnabled()) return false;
     return !HasOverlayInputBlockerInHierarchy(candidate) && !Above<StorageBoxGridUnit>(candidate) &&
-           !Above<ShopGridUnit>(candidate) && !IsPointerOverInterface();
+           !Above<ShopGridUnit>(candidate);
 }
 
 void OverlayMouseInputManager::RefreshEnemyHover(const Collider* candidate) {
     EnemyBase* enemy = MayHoverEnemy(candidate) ? FindEnemyUnderPointer() : nullptr;
-    if (!enemy) return ClearEnemyHover();
+    // Asked last: it looks through the whole interface, and mostly there is no enemy.
+    if (!enemy || IsPointerOverInterface()) return ClearEnemyHover();
     _hoveredEnemy = enemy;
     _enemyCrosshairVisible = true;
 }
