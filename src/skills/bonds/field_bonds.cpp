@@ -88,13 +88,18 @@ void SkillBondCombatEffects::OnInvisibleHandActivated(float duration) {
         invisibleWallActiveUntil = std::max(invisibleWallActiveUntil, Helpers::Now()) + duration;
 }
 
+static void EndInvisibleWall() {
+    if (!invisibleWallContacts.empty()) invisibleWallContacts.clear();
+    Visuals::HideInvisibleWall();
+}
+
 void skill_kit::UpdateInvisibleWall() {
-    const auto touchedBefore = std::exchange(invisibleWallContacts, {});
     PlayerController* player = PlayerController::MainPlayer();
     if (!kInvisibleWall || !player || !Helpers::IsInCombat()) invisibleWallActiveUntil = 0;
     if (Helpers::Now() >= invisibleWallActiveUntil || player->GetMoveInput().SquaredLength() <= 0.0001f)
-        return Visuals::HideInvisibleWall();
+        return EndInvisibleWall();
 
+    const auto touchedBefore = std::exchange(invisibleWallContacts, {});
     const float width = kInvisibleWall.Number(0, 3);
     const Visuals::Wall wall = Visuals::UpdateInvisibleWall(*player, player->GetMoveInput(), width);
     for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(width)) {

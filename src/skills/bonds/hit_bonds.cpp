@@ -65,6 +65,7 @@ void SkillBondCombatEffects::ApplyTwinFireworksToTower(TowerBase* tower) {
 }
 
 void skill_kit::ClearTwinFireworksEffects() {
+    if (twinFireworksReleases.empty()) return;
     for (const auto& [tower, release] : std::exchange(twinFireworksReleases, {})) release();
 }
 

@@ -208,7 +208,7 @@ void Enemy::PerformPatrolAction() {
 void Enemy::OnHit(SolidBox& other) {
     const Letter* letter = other.TryGet<Letter>();
     if (IsDead() || !letter) return;
-    if (letter->IsGrounded) return OnLetterContact(ZoneOf(*letter));
+    if (letter->IsGrounded) return OnLetterContact(ZoneOf(*letter, OwnReach()));
     if (auto* stain = Object().TryGetBelow<MultiDirBloodStain>())
         stain->ShowBloodStain((Transform().Position() - letter->Transform().Position()).Normalized());
     Die();
@@ -285,20 +285,25 @@ void Enemy::Flee(Vector2 direction) {
 
 // ---- walking among the letters
 
-LetterZone Enemy::ZoneOf(const Letter& letter) const {
+float Enemy::OwnReach() const {
+    float reach = 0;
+    for (const SolidBox* own : Object().GetAllBelow<SolidBox>())
+        if (own->IsEnabled() && !own->isTrigger) reach = std::max(reach, Reach(*own));
+    return reach;
+}
+
+LetterZone Enemy::ZoneOf(const Letter& letter, float ownReach) const {
     const SolidBox* box = letter.TryGet<SolidBox>();
     if (!box) return {OnGround(letter.Transform().Position()), groundedLetterAvoidDistance};
-    float ownReach = 0;
-    for (const SolidBox* own : Object().GetAllBelow<SolidBox>())
-        if (own->IsEnabled() && !own->isTrigger) ownReach = std::max(ownReach, Reach(*own));
     return {OnGround(box->Bounds().center),
             std::max(groundedLetterAvoidDistance, Reach(*box) + ownReach + groundedLetterAvoidPadding)};
 }
 
 LetterZones Enemy::Zones() const {
     LetterZones all{{}, Letter::AllLetters().size(), Place(), Facing()};
+    const float ownReach = OwnReach();
     for (const Letter* letter : Letter::AllLetters())
-        if (letter->IsGrounded) all.zones.push_back(ZoneOf(*letter));
+        if (letter->IsGrounded) all.zones.push_back(ZoneOf(*letter, ownReach));
     return all;
 }
 

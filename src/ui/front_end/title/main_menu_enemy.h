@@ -89,7 +89,8 @@ private:
 
     void StartRigidbodyMove(Vector2 target, float speed, Step onComplete);
     void StopRigidbodyMove() { move_.reset(); }
-    LetterZone ZoneOf(const Letter& letter) const;
+    float OwnReach() const;
+    LetterZone ZoneOf(const Letter& letter, float ownReach) const;
     LetterZones Zones() const;
     void OnLetterContact(LetterZone zone);
     void StartLetterMove(Vector2 target, float leastSpeed);
