@@ -224,6 +224,29 @@ TEST_F(Hud, ASpeechBubbleLeavesItemsAndEnemiesInSight) {
     SavePicture("bubble_fight");
 }
 
+TEST_F(Hud, ASpeechBubbleAtRestMakesWayForWhatIsPutBeneathIt) {
+    Run(6);
+    SceneObject& speaker = World().Create("Speaker");
+    speaker.Transform().SetPosition(DragonUnit().Transform().Position() + Vector3{2, -2, 0});
+    Find<DialoguePanel>().ShowLine("Test", "Nothing here.", speaker, {});
+    const auto hides = [this](Vector2 pixel) {
+        const auto corners = Find("Bubble_Test/Body/Bounce/Plate").Transform().MakeRect().WorldCorners();
+        return Rect::FromMinMax(Aim::InWorld(corners[0]).Pixel(World()),
+                                Aim::InWorld(corners[2]).Pixel(World()))
+            .Contains(pixel);
+    };
+    Run(1.5);
+    std::optional<Vector2Int> covered;
+    for (int i = 0; i < 25 && !covered; ++i)
+        if (const Vector2Int cell{3 + i % 5, 2 + i / 5};
+            !UnitOnCell(cell) && hides(AimAtCell(cell).Pixel(World())))
+            covered = cell;
+    ASSERT_TRUE(covered);
+    PutTower(*this, "T_Pistol", *covered);
+    Run(0.5);
+    EXPECT_FALSE(hides(AimAtCell(*covered).Pixel(World())));
+}
+
 TEST_F(Hud, TwoWhoSpeakAtOnceCanBothBeRead) {
     Run(6);
     auto& dialogue = Find<DialoguePanel>();
