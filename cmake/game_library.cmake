@@ -185,8 +185,9 @@ function(_game_finish_gameplay libraries)
         _game_test_program(test_gameplay)
         target_link_libraries(test_gameplay PRIVATE gameplay_tests ${chosen} gameplay_fixtures gameplay_driver ${game})
         _game_link_first(test_gameplay ${libraries})
-        # Under the sanitizers a process grows with each game that it has played, so each gets only a few.
-        set(shards 64)
+        # Under the sanitizers a process grows with each game that it has played, so each gets only a few. But its first
+        # game and its first picture take four seconds more than all others.
+        set(shards 32)
         # What a game frees is soon used again here, and that saves a third of the time. A single folder's tests, run by
         # hand, look for stale memory as long as the sanitizer can.
         set(memory "detect_stack_use_after_return=0:quarantine_size_mb=16:malloc_context_size=8")
