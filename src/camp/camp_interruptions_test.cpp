@@ -150,6 +150,7 @@ protected:
 };
 
 TEST_F(CampInterruptions, ASceneThatIsSwitchedOffAtAnyMomentGivesAllBack) {
+    const UnwatchedTime wait(*this);
     // The stretches grow, so that the short way meets the fades, the words and the end of each.
     const double growth = LongTests() ? 1.05 : 1.8;
     for (const CutScene& scene : CutScenes()) {

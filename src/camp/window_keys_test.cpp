@@ -45,6 +45,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 namespace game {
 namespace {
@@ -199,20 +200,23 @@ protected:
     }
 
     // ---- clicking
+    bool IsReachedByClick(const Component& control) const {
+        if (const auto* widget = control.TryGet<Selectable>(); widget && !widget->CanBeUsed()) return false;
+        std::vector<PointerHit> hits;
+        World().Module<PointerEvents>().CollectHits(Aim(control).Pixel(World()), hits);
+        const SceneObject* under = hits.empty() ? nullptr : hits.front().object.Get();
+        while (under && !under->TryGet<PointerClickHandler>()) under = under->Parent();
+        return under == &control.Object();
+    }
     // All that a click would reach now. Of a long list the first two entries stand for the others.
     std::vector<Component*> Controls() const {
         std::vector<Component*> controls;
         std::map<const SceneObject*, int> entries;
-        std::vector<PointerHit> hits;
         for (auto* handler : World().FindAll<PointerClickHandler>()) {
             auto* control = dynamic_cast<Component*>(handler);
-            if (const auto* widget = control->TryGet<Selectable>(); widget && !widget->CanBeUsed()) continue;
-            World().Module<PointerEvents>().CollectHits(Aim(*control).Pixel(World()), hits);
-            const SceneObject* under = hits.empty() ? nullptr : hits.front().object.Get();
-            while (under && !under->TryGet<PointerClickHandler>()) under = under->Parent();
             const bool isNew = controls.empty() || &controls.back()->Object() != &control->Object();
-            if (under != &control->Object() || !isNew) continue;
-            ++entries[under->Parent()];
+            if (!isNew || !IsReachedByClick(*control)) continue;
+            ++entries[control->Object().Parent()];
             controls.push_back(control);
         }
         std::erase_if(controls, [&](const Component* control) {
@@ -220,6 +224,13 @@ protected:
                    entries[control->Object().Parent()]-- > 2;
         });
         return controls;
+    }
+    Component* TryFindControl(const std::string& path) const {
+        for (auto* handler : World().FindAll<PointerClickHandler>())
+            if (auto* control = dynamic_cast<Component*>(handler);
+                control->Object().Path() == path && IsReachedByClick(*control))
+                return control;
+        return nullptr;
     }
     bool IsFree() const { return !GameplayInputGate::IsLocked() && !Find<TimeManager>().IsPaused(); }
     void Open(const Window& window) {
@@ -281,6 +292,9 @@ TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
                 SaveManager::Instance()->SetDifficultyUnlockForDebug(16, true));
     for (const Window& window : Windows()) {
         SCOPED_TRACE(window.name);
+        // The handbook fills its page frame by frame, and needs all of them.
+        std::optional<UnwatchedTime> wait;
+        if (window.name != std::string_view("handbook")) wait.emplace(*this);
         Open(window);
         std::vector<std::string> paths;
         for (const Component* control : Controls())
@@ -289,15 +303,12 @@ TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
         EXPECT_GT(paths.size(), 1u);
         for (const std::string& path : paths) {
             if (IsFree()) Open(window);
-            const std::vector<Component*> controls = Controls();
-            const auto control =
-                std::ranges::find(controls, path, [](const Component* it) { return it->Object().Path(); });
+            const Component* control = TryFindControl(path);
             // The list has moved on with what was bought.
-            if (control == controls.end()) continue;
+            if (!control) continue;
             SCOPED_TRACE("after a click on " + path);
-            Click(**control);
+            Click(*control);
             Settle();
-            // The handbook fills its page little by little.
             Run(0.6);
             for (const std::int32_t key :
                  {key::kReturn, key::kSpace, key::kEscape, key::kReturn, key::kSpace})
@@ -347,11 +358,6 @@ protected:
         return !LevelManager::TryGetExisting() || TransitionManager::Instance()->IsTransition() ||
                SaveManager::Instance()->IsReloadingScene();
     }
-    Component* TryFindControl(const std::string& path) const {
-        for (Component* control : Controls())
-            if (control->Object().Path() == path) return control;
-        return nullptr;
-    }
 
     void Open(const std::string& window) {
         StartAtFirstShop(*this);
@@ -382,6 +388,7 @@ protected:
 };
 
 TEST_F(RunWindowKeys, PressNothingThatWasClicked) {
+    const UnwatchedTime wait(*this);
     for (const char* window :
          {"settings", "handbook", "ranking", "cards", "enemies' card", "dice question", "settlement"}) {
         SCOPED_TRACE(window);
@@ -390,8 +397,11 @@ TEST_F(RunWindowKeys, PressNothingThatWasClicked) {
         for (const Component* control : Controls()) paths.push_back(control->Object().Path());
         EXPECT_GT(paths.size(), 1u);
         for (const std::string& path : paths) {
-            if (IsLeaving() || !TryFindControl(path)) Open(window);
-            Component* control = TryFindControl(path);
+            Component* control = IsLeaving() ? nullptr : TryFindControl(path);
+            if (!control) {
+                Open(window);
+                control = TryFindControl(path);
+            }
             // Other cards are offered.
             if (!control) continue;
             SCOPED_TRACE("after a click on " + path);

@@ -43,6 +43,7 @@ protected:
 };
 
 TEST_F(Journey, TheSmithIsFoundInTheSecondRunAndForgesAtHome) {
+    const UnwatchedTime wait(*this);
     StartAtTitle(*this, {}, true);
     GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
     Click(Find("Entries/Start"));
@@ -61,6 +62,7 @@ TEST_F(Journey, TheSmithIsFoundInTheSecondRunAndForgesAtHome) {
 }
 
 TEST_F(Journey, AllThatHasAPriceIsSoldToOneWhoComesOnFoot) {
+    const UnwatchedTime wait(*this);
     // A purse holds less than all of it costs, and weapons wait for their altars.
     for (int visit = 0; visit < 2; ++visit) {
         StartInFullCamp(*this, true, CurrencyManager().currencyRange.y);

@@ -57,6 +57,7 @@ TEST_F(OwnedSkills, OneThatThrowsIsLoggedOnceAndStopsNoOther) {
 // What a cast does is often not to be seen on the field, and who gets no answer takes the key for broken.
 TEST_F(OwnedSkills, EachActiveOnePressedInAFirstFightWorksOrSaysWhyNot) {
     const std::string kRefusal = LocalizationKit::GetLocalizedText("FloatingText", "SkillWithoutTarget");
+    const UnwatchedTime wait(*this);
     const auto press = [&](const std::string& id) -> std::string {
         StartAtFirstShop(*this);
         for (int i = 0; i < 3; ++i) {

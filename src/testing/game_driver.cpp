@@ -8,6 +8,7 @@
 #include "engine/base/parse.h"
 #include "engine/base/random.h"
 #include "engine/base/repeatable.h"
+#include "engine/base/test_mode.h"
 #include "engine/input/input.h"
 #include "engine/render/camera.h"
 #include "engine/render/draw_system.h"
@@ -210,15 +211,31 @@ void GameDriver::StepFor(double seconds) {
 }
 
 void GameDriver::Run(double seconds) {
-    Step(static_cast<int>(std::lround(seconds / kFrameSeconds)));
+    World();
+    const auto length = std::lround(seconds / kFrameSeconds);
+    const auto frames = (length + framesAtOnce_ - 1) / framesAtOnce_;
+    // All frames last as long, so that none is left over.
+    const double share = frames > 0 ? static_cast<double>(length) / static_cast<double>(frames) : 0;
+    for (auto left = frames; left > 0; --left) game_->Step(kFrameSeconds * share);
 }
 
 bool GameDriver::RunUntil(FunctionRef<bool()> condition, double seconds) {
-    for (auto left = std::lround(seconds / kFrameSeconds); !condition(); --left) {
+    World();
+    for (auto left = std::lround(seconds / kFrameSeconds); !condition(); left -= framesAtOnce_) {
         if (left <= 0) return false;
-        Step();
+        game_->Step(kFrameSeconds * framesAtOnce_);
     }
     return true;
+}
+
+UnwatchedTime::UnwatchedTime(GameDriver& game) : game_(game), before_(game.framesAtOnce_) {
+    // Twelve a second. The game is playable with fewer, and a second has a whole number of them.
+    constexpr int kFramesInOne = 5;
+    if (!LongTests()) game.framesAtOnce_ = kFramesInOne;
+}
+
+UnwatchedTime::~UnwatchedTime() {
+    game_.framesAtOnce_ = before_;
 }
 
 SceneObject* GameDriver::TryFind(std::string_view path) const {

@@ -107,6 +107,7 @@ public:
     void SavePicture(const std::string& name);
 
 private:
+    friend class UnwatchedTime;
     [[noreturn]] static void ThrowNotFound(std::string_view what);
     void Glide(const Aim& to, FunctionRef<void(Vector2)> move);
 
@@ -114,6 +115,21 @@ private:
     std::unique_ptr<RunningGame> game_;
     Vector2 pointer_;
     int starts_ = 0;
+    int framesAtOnce_ = 1;
+};
+
+// While one lives, Run and RunUntil play the frames of a slow computer, which are fewer. For time that has to
+// pass and that no test looks at.
+class UnwatchedTime {
+public:
+    explicit UnwatchedTime(GameDriver& game);
+    ~UnwatchedTime();
+    UnwatchedTime(const UnwatchedTime&) = delete;
+    UnwatchedTime& operator=(const UnwatchedTime&) = delete;
+
+private:
+    GameDriver& game_;
+    int before_;
 };
 
 }  // namespace game

@@ -83,6 +83,7 @@ TEST_F(TheBoard, LeadsEnemiesRoundObstacles) {
 }
 
 TEST_F(TheBoard, OnAnyBoardEnemiesWalkOrBreakThrough) {
+    const UnwatchedTime wait(*this);
     for (const int obstacles : {10, 20, 30, 45, 70}) {
         StartOnOpenBoard(*this, {.seed = static_cast<std::uint32_t>(obstacles)});
         Find<ObstacleSpawner>().RespawnObstaclesByRule(obstacles);

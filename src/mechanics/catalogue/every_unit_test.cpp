@@ -143,6 +143,7 @@ protected:
 
     // A shop, a fight and the next shop. It ends early once it has gone another way than `before`.
     Outcome Play(const std::string& id, const Partners& partners, const Outcome& before = {}) {
+        const UnwatchedTime wait(*this);
         StartOnOpenBoard(*this);
         // What safes hold hangs on the run's number and on theirs.
         SaveManager::Instance()->SetSingleRunRandomSeed(5);
@@ -173,10 +174,10 @@ protected:
                     .MultiplyHp(60, true);
             PutEnemy(*this, "Common", {-6.3f, -2.5f}).SetHp(5);
             if (second >= 4) Stir(second);
-            for (int frame = 1; frame <= 60; ++frame) {
+            for (int twelfth = 1; twelfth <= 12; ++twelfth) {
                 KeepAlive();
-                Step();
-                if (frame % 15 == 0) Note(outcome);
+                Run(1.0 / 12);
+                if (twelfth % 3 == 0) Note(outcome);
             }
             if (!before.empty() && std::ranges::mismatch(outcome, before).in1 != outcome.end())
                 return outcome;

@@ -58,6 +58,7 @@ protected:
 
     // A fight and the shop after it. It ends early once it has gone another way than `before`.
     FightOutcome Play(const std::string& id, const FightOutcome& before = {}) {
+        const UnwatchedTime wait(*this);
         StartOnOpenBoard(*this);
         items_.clear();
         const GridUnit& subject = PutUnit(*this, id, kSubject);
@@ -74,9 +75,9 @@ protected:
         };
         for (int second = 0; second < kSeconds; ++second) {
             SendEnemy(second);
-            for (int frame = 1; frame <= 60; ++frame) {
-                Step();
-                if (frame % 20 == 0) NoteField(items_, outcome);
+            for (int third = 0; third < 3; ++third) {
+                Run(1.0 / 3);
+                NoteField(items_, outcome);
             }
             if (hasParted()) return outcome;
         }

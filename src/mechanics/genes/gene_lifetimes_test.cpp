@@ -147,6 +147,7 @@ private:
 };
 
 TEST_F(GeneLifetimes, AUnitThatIsCarriedOffStoredSoldOrKilledLeavesNothingBehind) {
+    const UnwatchedTime wait(*this);
     Put("T_Pistol", kLeft);
     Put("T_Pistol", kBelow);
     const Numbers before = Traces();
@@ -363,6 +364,7 @@ TEST_F(GeneLifetimes, SafesGiveTheSameAfterEveryReloadAndOnlyOnce) {
 }
 
 TEST_F(GeneLifetimes, ARandomBoardAtRestKeepsItsNumbers) {
+    const UnwatchedTime wait(*this);
     const std::vector<std::string> ids = PlaceableIds();
     const std::vector<std::string> feedback{"P_GravityAnchor",   "P_AstralAnchor", "P_GoldenWeight",
                                             "P_ElectronicScale", "P_MidasStone",   "T_ThornSiphoner",
@@ -404,7 +406,7 @@ TEST_F(GeneLifetimes, ARandomBoardAtRestKeepsItsNumbers) {
         SCOPED_TRACE(layout);
         Run(3);
         const Numbers before = board();
-        Step(1000);
+        Run(17);
         ExpectSame(board(), before);
         for (const auto& [name, value] : before) EXPECT_LT(value, 1e6) << name;
     }

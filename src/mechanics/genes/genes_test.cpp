@@ -241,6 +241,7 @@ TEST_F(Genes, WealthFeedsTheMoneyTree) {
 }
 
 TEST_F(Genes, ThePrincessShakesCoinsFromATreeThatSheWalksAcross) {
+    const UnwatchedTime wait(*this);
     const GridUnit& tree = PutUnit(*this, "P_MoneyTree", {1, 1});
     StartEmptyFight(*this);
     SetCoins(0);
@@ -248,7 +249,7 @@ TEST_F(Genes, ThePrincessShakesCoinsFromATreeThatSheWalksAcross) {
     Find<PlayerController>().TeleportTo(tree.GetPosition() - Vector2{2, 0});
     const auto walk = [&](char key, float to) {
         HoldKey(key);
-        const bool isThere = RunUntil([&] { return std::abs(princess.BodyPosition().x - to) < 0.2f; }, 2);
+        const bool isThere = RunUntil([&] { return (princess.BodyPosition().x > to) == (key == 'd'); }, 2);
         ReleaseKey(key);
         return isThere;
     };

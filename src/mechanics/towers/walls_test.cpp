@@ -12,6 +12,7 @@ class Walls : public MechanismFixture {
 protected:
     // What a wall does to an enemy who comes from the right and hacks at it, after so many quarter turns.
     std::string AnswerOf(const std::string& id, int turns) {
+        const UnwatchedTime wait(*this);
         constexpr Vector2Int kRight{10, 3};
         ClearField();
         StartOnOpenBoard(*this);

@@ -86,6 +86,7 @@ private:
 };
 
 TEST_F(SkillsTogether, GiveTheSameToItemsThatAreBoughtLater) {
+    const UnwatchedTime wait(*this);
     StartOnOpenBoard(*this);
     PutUnits();
     const Stats plain = StatsWhenFightBegins();
@@ -105,6 +106,7 @@ TEST_F(SkillsTogether, GiveTheSameToItemsThatAreBoughtLater) {
 
 // The fixture fails it for any error that is logged.
 TEST_F(SkillsTogether, PlayRoundsAndContinue) {
+    const UnwatchedTime wait(*this);
     StartOnOpenBoard(*this);
     PutUnits();
     GrantSkills([](const SkillDataSO&) { return true; });

@@ -62,6 +62,7 @@ protected:
 };
 
 TEST_F(DamageCounted, OfEveryTower) {
+    const UnwatchedTime wait(*this);
     StartQuietFight(*this);
     CeaseFire(*this);
     const auto trial = [&](const std::string& id) {
