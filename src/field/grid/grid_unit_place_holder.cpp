@@ -73,14 +73,6 @@ bool IsFingerGone() {
            !Input::Shared().IsMouseHeld(0);
 }
 
-// Whoever changes to another window in the middle of a drag has decided nothing, nor has who opens one of the
-// game's own and lets go there: the unit would stick to the mouse afterwards. What follows the mouse without
-// a held button stays in the hand.
-bool WasDragGivenUp(const GridUnit& unit) {
-    const bool wasLetGoInWindow = InputHelper::GetInputUp() && GameplayInputGate::IsActionLocked();
-    return (InputHelper::WasInputTaken() || wasLetGoInWindow) && !unit.isClickFollowMode;
-}
-
 bool WentDown(EKeyBoardType action) {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     return keys && keys->GetKeyDown(action);
@@ -229,11 +221,21 @@ void GridUnitPlaceHolder::ReplaceCombineTip(SceneObject* from, SceneObject* to) 
         combinations->ReplaceHoverTarget(source, target);
 }
 
+// Whoever changes to another window in the middle of a drag has decided nothing, nor has who opens one of the
+// game's own and lets go there: the unit would stick to the mouse afterwards. What follows the mouse without
+// a held button stays in the hand, also while the player clicks in a window.
+bool GridUnitPlaceHolder::WasDragGivenUp() const {
+    const bool wasLetGoInWindow =
+        InputHelper::GetInputUp() && GameplayInputGate::IsActionLocked() && !wasPressedInWindow_;
+    return (InputHelper::WasInputTaken() || wasLetGoInWindow) && !selectedUnit->isClickFollowMode;
+}
+
 void GridUnitPlaceHolder::OnUpdate() {
+    if (InputHelper::GetInputDown()) wasPressedInWindow_ = GameplayInputGate::IsActionLocked();
     if (!isSelected || IsProductOnItsWay()) return;
     // With its unit gone no release would ever come, and the full hand would refuse every other pick.
     if (!selectedUnit) return ResetDragState();
-    if ((IsFingerGone() || WasDragGivenUp(*selectedUnit)) && selectedUnit->CanMoveInCurrentPhase()) {
+    if ((IsFingerGone() || WasDragGivenUp()) && selectedUnit->CanMoveInCurrentPhase()) {
         const Ref<GridUnit> unit = selectedUnit;
         ResetSelectState();
         // The hand is empty by now, so this drops nothing and only ends the unit's own drag.

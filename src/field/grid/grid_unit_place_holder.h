@@ -133,6 +133,7 @@ private:
     void RotateDragUnit(bool clockwise);
     void UpdateSpriteRotation();
     void UpdateDragUnitState();
+    bool WasDragGivenUp() const;
     void CheckQuickSell();
     void ResetSelectState();
     int GetSignedRotateSteps() const;
@@ -190,6 +191,8 @@ private:
     Ref<GridUnit> selectedUnit;
     Ref<CombinableUnit> selectedCombinableUnit;
     std::int32_t interactionVersion_ = 0;
+    // The last press of the primary pointer.
+    bool wasPressedInWindow_ = false;
     // The frame in which the last product is set down.
     std::int32_t productArrival_ = -1;
     std::string lastDraggedRecipeItemId;
