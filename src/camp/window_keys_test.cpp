@@ -15,6 +15,7 @@
 #include "engine/base/text.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/slider.h"
 #include "engine/ui/widgets/toggle.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -40,6 +41,7 @@
 #include "testing/play_skills.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/handbook/hand_book_panel.h"
+#include "ui/hud/hover_info_bubble_panel.h"
 #include "ui/settlement/ranking_panel.h"
 #include "ui/settlement/settlement_panel.h"
 
@@ -315,6 +317,74 @@ TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
                 Press(window, key);
             CloseAll();
         }
+        CloseAll();
+    }
+}
+
+// A press counts where it was let go: neither on a window that Escape has closed meanwhile, nor on one that
+// is still shrinking.
+TEST_F(WindowKeys, AWindowThatIsClosingTakesNoPressAndLeavesNoHint) {
+    StartInFullCamp(*this, true, kCrystals);
+    ASSERT_TRUE(SaveManager::Instance()->SetTeleportUnlocksForDebug(1, 1) &&
+                SaveManager::Instance()->SetDifficultyUnlockForDebug(16, true));
+    for (const Window& window : Windows()) {
+        SCOPED_TRACE(window.name);
+        Open(window);
+        std::vector<std::string> paths;
+        for (const Component* control : Controls())
+            if (const auto* button = control->TryGet<Button>()) paths.push_back(button->Object().Path());
+        for (const std::string& path : paths)
+            for (const bool isHeld : {true, false}) {
+                if (IsFree()) Open(window);
+                const SceneObject* button = TryFind(path);
+                if (!button) continue;
+                SCOPED_TRACE(path + (isHeld ? " is held" : " is clicked"));
+                const std::vector<std::string> before = CampGoods::OfProfile().had;
+                MoveTo(*button);
+                if (isHeld) HoldKey(key::kMouse0);
+                PressKey(key::kEscape);
+                Step(2);
+                if (!isHeld && button->IsActive()) Click(*button);
+                ReleaseKey(key::kMouse0);
+                MoveTo(Aim::OnScreen({1, 1}));
+                Run(0.8);
+                EXPECT_EQ(CampGoods::OfProfile().had, before);
+                const auto* hint = World().FindFirst<HoverInfoBubblePanel>();
+                EXPECT_FALSE(hint && hint->body->IsActive());
+                CloseAll();
+            }
+    }
+}
+
+// The dark ground round a window closes it only when it is pressed and let go there.
+TEST_F(WindowKeys, ADragBetweenAWindowAndItsGroundClosesNothing) {
+    StartInFullCamp(*this, true, kCrystals);
+    ASSERT_TRUE(SaveManager::Instance()->SetTeleportUnlocksForDebug(1, 1) &&
+                SaveManager::Instance()->SetDifficultyUnlockForDebug(16, true));
+    const Vector2 ground{20, 400};
+    const auto hitAt = [this](Vector2 pixel) {
+        std::vector<PointerHit> hits;
+        World().Module<PointerEvents>().CollectHits(pixel, hits);
+        return hits.front().object;
+    };
+    for (const Window& window : Windows()) {
+        SCOPED_TRACE(window.name);
+        Open(window);
+        Run(1);
+        const std::string shown = window.shown();
+        for (int column = 1; column < 8; ++column)
+            for (const bool isInward : {true, false}) {
+                const Vector2 inside{160 * static_cast<float>(column), 118};
+                if (hitAt(inside) == hitAt(ground)) continue;
+                MoveTo(Aim::OnScreen(isInward ? ground : inside));
+                HoldKey(key::kMouse0);
+                MoveTo(Aim::OnScreen(isInward ? inside : ground));
+                ReleaseKey(key::kMouse0);
+                MoveTo(Aim::OnScreen({1, 1}));
+                Run(0.3);
+                ASSERT_FALSE(IsFree()) << column;
+                ASSERT_EQ(window.shown(), shown) << column;
+            }
         CloseAll();
     }
 }

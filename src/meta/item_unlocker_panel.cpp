@@ -1,5 +1,6 @@
 #include "meta/item_unlocker_panel.h"
 
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/time_manager.h"
@@ -47,6 +48,7 @@ void ItemUnlockerPanel::Open() {
     TimeManager::Instance()->PauseGame();
     scaleTween_.Kill();
     content->Transform().SetLocalScale({});
+    content->GetOrAdd<CanvasGroup>().SetBlocksPointer(true);
     SetShown(true);
     scaleTween_ = ScaleTo(content->Transform(), 1, animationDuration).SetEase(openEase).SetUnscaled();
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_Open);
@@ -55,6 +57,8 @@ void ItemUnlockerPanel::Open() {
 void ItemUnlockerPanel::Close() {
     if (!std::exchange(isOpen_, false)) return;
     TimeManager::Instance()->ResumeGame();
+    // Whoever still holds a button of it, or clicks on it while it shrinks, buys nothing any more.
+    content->GetOrAdd<CanvasGroup>().SetBlocksPointer(false);
     scaleTween_.Kill();
     scaleTween_ = ScaleTo(content->Transform(), 0, animationDuration)
                       .SetEase(closeEase)

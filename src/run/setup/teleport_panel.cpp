@@ -260,6 +260,8 @@ void TeleportPanel::DeliverConfirmation() {
 
 void TeleportPanel::OnPointerClick(PointerEvent* event) {
     if (!event || event->button != PointerButton::Left) return;
+    // Whoever lets go on the window has thought better of closing it.
+    if (event->hit.object != event->pressHit.object) return;
     if ((bgImage_ && event->pressHit.object == &bgImage_->Object()) ||
         (pureModeView_ && event->pressHit.object == &pureModeView_->Object()))
         OnCloseClicked();

@@ -271,7 +271,9 @@ void Slot::OnPointerDown(PointerEvent* event) {
 void Slot::OnPointerUp(PointerEvent* event) {
     const bool wasPressed = std::exchange(isPressed_, false);
     const double held = event ? World().Module<PointerEvents>().HeldSeconds(event->pointerId) : 0;
-    if (!wasPressed || Touch::Enabled() || held >= LongPressThreshold) return;
+    // A press that has become a drag of the list, or was broken off, isn't eligible any more.
+    const bool isTap = !event || (event->isClickEligible && held < LongPressThreshold);
+    if (!wasPressed || Touch::Enabled() || !isTap) return;
     if (HandbookScript* handbook = HandbookToFocus()) handbook->UpdateFocus(ID, false, true);
 }
 

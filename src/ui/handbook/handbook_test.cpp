@@ -468,6 +468,9 @@ TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
     HoldKey(key::kMouse0);
     Run(0.4);
     ReleaseKey(key::kMouse0);
+    // Nor does a drag that scrolls the list lead there.
+    BeginDrag(*result);
+    Drop();
     EXPECT_EQ(Book().HighlightObj(), &Unit("T_Pistol"));
     Click(*result);
     EXPECT_EQ(Book().HighlightObj(), &Unit(id));
