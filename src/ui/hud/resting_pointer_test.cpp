@@ -83,6 +83,33 @@ TEST_F(RestingPointer, SeesWhatOneThatComesAnewDoes) {
     }
 }
 
+TEST_F(RestingPointer, SeesTheSameOnceAWindowOverItHasClosed) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", {2, 3});
+    PutUnit(*this, "P_Spring", {3, 3});
+    const std::pair<const char*, Aim> places[] = {
+        {"a gun", AimAtCell({2, 3})},
+        {"a charm", AimAtCell({3, 3})},
+        {"an offer", *ShopSlotAt(0).ShopItem()},
+        {"the reroll", *ShopController::Instance()->RefreshBtn()},
+    };
+    for (const auto& [name, place] : places)
+        for (const int key : {static_cast<int>(key::kEscape), static_cast<int>(key::kTab)}) {
+            SCOPED_TRACE(Format("{0}, key {1}", name, key));
+            MoveTo(kAside);
+            Run(0.4);
+            MoveTo(place);
+            Run(1.5);
+            const auto before = ThingsOnScreen(*this);
+            PressKey(key);
+            Run(0.6);
+            ASSERT_TRUE(GameplayInputGate::IsLocked());
+            CloseWindow();
+            Run(1.5);
+            EXPECT_EQ(DescribeDifferences(before, ThingsOnScreen(*this)), "");
+        }
+}
+
 // Whatever is pressed and pulled when a window opens, and let go there.
 TEST_F(RestingPointer, LeavesNothingBehindWhenAWindowOpensInItsDrag) {
     StartOnOpenBoard(*this);

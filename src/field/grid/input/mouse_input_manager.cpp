@@ -9,6 +9,7 @@
 #include "run/loop/transition_manager.h"
 #include "skills/loot/skill_selection_system.h"
 #include "ui/front_end/settings/setting_panel.h"
+#include "ui/handbook/hand_book_panel.h"
 #include "ui/handbook/handbook_script.h"
 #include "ui/settlement/ranking_panel.h"
 
@@ -27,6 +28,7 @@ template <class Use>
 void ForEachEvent(Use use) {
     using Manager = MouseInputManager;
     use(HandbookScript::OnArchiveStateChanged, &Manager::OnCombinationArchiveStateChanged);
+    use(HandBookPanel::OnHandbookStateChanged, &Manager::OnHandbookStateChanged);
     use(UnlockerItemList::OnArchiveStateChanged, &Manager::OnCombinationArchiveStateChanged);
     use(LevelManager::OnSwitchLevelState, &Manager::OnLevelStateChanged);
     use(SettingPanel::OnGamePaused, &Manager::OnGamePaused);
@@ -74,6 +76,11 @@ bool MouseInputManager::TooltipInputEnabled() const {
 void MouseInputManager::OnCombinationArchiveStateChanged(bool isShown) {
     _combinationArchiveEnabled = !isShown;
     ShowNormalCursor();
+}
+
+// Its pages are there until it has shrunk away, but the pointer finds the field again as soon as it closes.
+void MouseInputManager::OnHandbookStateChanged(bool isOpen) {
+    if (!isOpen) OnCombinationArchiveStateChanged(false);
 }
 
 void MouseInputManager::OnGamePaused(bool isPaused) {

@@ -24,6 +24,7 @@ public:
     void ReInit();
 
     void OnCombinationArchiveStateChanged(bool isShown);
+    void OnHandbookStateChanged(bool isOpen);
     void OnGamePaused(bool isPaused);
     void OnLevelStateChanged(LevelState state);
     void OnBeginDragGridUnit(GridUnit* unit);
