@@ -205,6 +205,8 @@ TEST_F(SkillBonds, LavaThatLastsTheFightGrowsWithTheScorchedArmor) {
 
 TEST_F(SkillBonds, TheirLooksEndWithThem) {
     Fight();
+    // The shop's counter still leaves, with all that lies on it.
+    Run(0.5);
     const auto show = [&](const std::string& bond, double seconds, bool walks) {
         Find<PlayerController>().TeleportTo({-4, 2});
         const std::size_t before = World().FindAll<SpriteRenderer>().size();
