@@ -535,20 +535,25 @@ TEST_F(Dragging, AClickInAWindowDropsNothingThatIsInTheHand) {
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
-TEST_F(Dragging, AClickInAWindowDropsNothingThatADropHasPutIntoTheHand) {
+TEST_F(Dragging, WhatADropHasPutIntoTheHandStaysThereWhileAWindowIsOpenedAndClicked) {
     StartOnOpenBoard(*this);
     PutUnit(*this, "T_ShotGun", {5, 1});
     Drag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})), AimAtCell({6, 1}));
     Run(0.5);
     const Ref<GridUnit> pushedOut = Hand().SelectedUnit();
     ASSERT_TRUE(pushedOut);
-    PressKey(key::kTab);
-    Run(0.6);
-    ASSERT_TRUE(GameplayInputGate::IsLocked());
-    Click(AimAtCell({8, 6}));
-    PressKey(key::kTab);
-    Run(0.6);
-    EXPECT_EQ(Hand().SelectedUnit(), pushedOut.Get());
+    const std::function<void()> openers[] = {[this] { PressKey(key::kTab); },
+                                             [this] { Click(Find("SettingsButton")); }};
+    for (const auto& open : openers) {
+        open();
+        Run(0.6);
+        ASSERT_TRUE(GameplayInputGate::IsLocked());
+        Click(AimAtCell({8, 6}));
+        PressKey(key::kEscape);
+        Run(0.6);
+        ASSERT_FALSE(GameplayInputGate::IsLocked());
+        ASSERT_TRUE(pushedOut && Hand().SelectedUnit() == pushedOut.Get());
+    }
 }
 
 // Minimised, or called away by the phone, the game hears that everything was let go.

@@ -140,6 +140,7 @@ void GridUnitPlaceHolder::OnPick(GridUnit* unit) {
     CallBeginDragGridUnit(unit);
     selectedUnit = unit;
     isSelected = true;
+    isHeldByButton_ = InputHelper::GetInput();
     selectedCombinableUnit = combinable;
 
     dragCellsGroup->Init(*Ref(unit->CellsGroup()));
@@ -223,15 +224,14 @@ void GridUnitPlaceHolder::ReplaceCombineTip(SceneObject* from, SceneObject* to) 
 
 // Whoever changes to another window in the middle of a drag has decided nothing, nor has who opens one of the
 // game's own and lets go there: the unit would stick to the mouse afterwards. What follows the mouse without
-// a held button stays in the hand, also while the player clicks in a window.
+// a held button stays in the hand, also while the player opens a window and clicks there.
 bool GridUnitPlaceHolder::WasDragGivenUp() const {
     const bool wasLetGoInWindow =
-        InputHelper::GetInputUp() && GameplayInputGate::IsActionLocked() && !wasPressedInWindow_;
+        isHeldByButton_ && InputHelper::GetInputUp() && GameplayInputGate::IsActionLocked();
     return (InputHelper::WasInputTaken() || wasLetGoInWindow) && !selectedUnit->isClickFollowMode;
 }
 
 void GridUnitPlaceHolder::OnUpdate() {
-    if (InputHelper::GetInputDown()) wasPressedInWindow_ = GameplayInputGate::IsActionLocked();
     if (!isSelected || IsProductOnItsWay()) return;
     // With its unit gone no release would ever come, and the full hand would refuse every other pick.
     if (!selectedUnit) return ResetDragState();

@@ -191,8 +191,8 @@ private:
     Ref<GridUnit> selectedUnit;
     Ref<CombinableUnit> selectedCombinableUnit;
     std::int32_t interactionVersion_ = 0;
-    // The last press of the primary pointer.
-    bool wasPressedInWindow_ = false;
+    // From its pick on. What a drop has pushed into the hand isn't.
+    bool isHeldByButton_ = false;
     // The frame in which the last product is set down.
     std::int32_t productArrival_ = -1;
     std::string lastDraggedRecipeItemId;
