@@ -227,6 +227,11 @@ void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<Obstac
     if (bias <= 0) return;
 
     originalWave = waves->CurrentWaveData();
+    // A wave's directions are weighed, and several may weigh more than 1 together.
+    float weight = 0;
+    for (const DistributionData& direction : originalWave->DistributionList())
+        weight += direction.Probability;
+    const float share = std::max(weight, 1.0f) * bias / static_cast<float>(angles.size());
     RoundRuntimeDataSnapshot bent = originalWave->CreateSnapshot();
     bent.DistributionList.clear();
     if (bias < 1)
@@ -235,9 +240,7 @@ void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<Obstac
                                              .Scatter = direction.Scatter,
                                              .Probability = direction.Probability * (1 - bias)});
     for (const float angle : angles)
-        bent.DistributionList.push_back({.Position = angle,
-                                         .Scatter = kUtopiaScatter,
-                                         .Probability = bias / static_cast<float>(angles.size())});
+        bent.DistributionList.push_back({.Position = angle, .Scatter = kUtopiaScatter, .Probability = share});
     overriddenWave = RoundRuntimeData::FromSnapshot(bent);
     waves->ExchangeWaveData(overriddenWave);
 }

@@ -15,12 +15,15 @@
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/round_runtime_data.h"
 #include "run/waves/spawn_manager.h"
+#include "run/waves/wave_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/skill_stage.h"
 
 #include <algorithm>
+#include <set>
 
 namespace game {
 namespace {
@@ -139,6 +142,35 @@ TEST_F(Obstacles, ASporeSpreadsByOneTileEachCombat) {
     PutObstacle(*this, kCreepSpore, {1, 1});
     PlayRound();
     EXPECT_EQ(Count(kCreepSpore), 2);
+}
+
+TEST_F(Obstacles, AShrineOfPromiseDrawsItsShareFromHoweverManySidesTheWaveComes) {
+    StartOnOpenBoard(*this);
+    const ObstacleBase& shrine = PutObstacle(*this, kUtopia, {1, 1});
+    const std::string& numbers = shrine.Data()->MechParams;
+    const float promised = std::stof(numbers.substr(numbers.rfind(',') + 1)) / 100;
+    const WaveManager& waves = Find<WaveManager>();
+    const Vector2 way = (shrine.Transform().Position() - waves.Transform().Position()).XY();
+    const auto shareFromItsSide = [&] {
+        constexpr int kEnemies = 4000;
+        int count = 0;
+        for (int i = 0; i < kEnemies; ++i) {
+            const Vector2 from = waves.GetRandomPosition().XY();
+            count += Dot(from, way) > 0.98f * from.Length() * way.Length();
+        }
+        return static_cast<float>(count) / kEnemies;
+    };
+    std::set<std::size_t> sides;
+    for (int round = 0; round < 12; ++round) {
+        LevelManager::Instance()->SetRound(round);
+        Enter(LevelState::Shop);
+        if (waves.CurrentWaveData()->Night()) continue;
+        sides.insert(waves.CurrentWaveData()->DistributionList().size());
+        const float others = shareFromItsSide();
+        Enter(LevelState::Combat);
+        EXPECT_NEAR(shareFromItsSide(), promised + (1 - promised) * others, 0.04) << "round " << round + 1;
+    }
+    EXPECT_GE(sides.size(), 3u);
 }
 
 TEST_F(Obstacles, ABushShieldsAndWeakensItsNeighbourWhileItStands) {
