@@ -12,6 +12,7 @@
 #include "field/grid/input/mouse_input_manager.h"
 #include "field/obstacles/obstacle_placement_rules.h"
 #include "run/waves/spawn_manager.h"
+#include "skills/mechanical_seed_runtime.h"
 #include "ui/widgets/motion/mobile_side_hint_layout.h"
 
 namespace game {
@@ -24,7 +25,8 @@ REGISTER_TYPE(StorageBoxResetZone);
 void StorageBoxMagnet::StoreAllItems() {
     auto* hand = GridUnitPlaceHolder::TryGetExisting();
     auto* spawner = SpawnManager::TryGetExisting();
-    if (!hand || hand->HasSelectedUnit() || !spawner) return;
+    // While a seed ripens, nothing leaves the board: it would miss its turn.
+    if (!hand || hand->HasSelectedUnit() || !spawner || MechanicalSeedRuntime::IsMaturing()) return;
 
     GridUnitOverlaySystem::OverlaySolution solution;
     const auto collect = [&](const auto& entities) {

@@ -4,6 +4,7 @@
 #include "run/loop/level_manager.h"
 
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
 #include "field/entities/gene_base.h"
 #include "field/grid/grid_unit.h"
 #include "testing/play_fixture.h"
@@ -37,6 +38,20 @@ TEST_F(MechanicalSeed, OnTheFieldItBecomesAGeneInItsSecondShopAndInTheBoxItWaits
     EXPECT_NE(Find<GeneBase>().ContentId(), "P_MechanicalSeed");
     EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
     EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(MechanicalSeed, TheTraysMagnetLeavesItOnTheBoardWhileItRipens) {
+    StartOnOpenBoard(*this);
+    const Ref<GridUnit> seed = &PutUnit(*this, "P_MechanicalSeed", {1, 1});
+    PlayRound();
+    StartFight(*this);
+    WinFight(*this);
+    PlayToState(*this, LevelState::Shop);
+    ASSERT_TRUE(RunUntil([] { return MechanicalSeedRuntime::IsMaturing(); }));
+    while (MechanicalSeedRuntime::IsMaturing()) Click(Find("StoragePanel/Magnet"));
+    EXPECT_FALSE(seed);
+    for (const StorageBoxItem* item : StorageBoxController::Instance()->Items())
+        EXPECT_NE(item->ID(), "P_MechanicalSeed");
 }
 
 TEST_F(MechanicalSeed, AMaturationThatIsStoppedFreesTheRunAndLeavesTheSeed) {
