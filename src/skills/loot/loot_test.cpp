@@ -6,6 +6,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/round_runtime_data.h"
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
@@ -14,6 +15,7 @@
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/loot/skill_selection_system.h"
+#include "skills/loot/skill_spawn_kit.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
@@ -420,6 +422,25 @@ TEST_F(Loot, ItEndsOnceAndOnlyWithItsLastChest) {
     loot.CallSkillSelected(nullptr);
     EXPECT_EQ(ends, 1);
     EXPECT_TRUE(LootEnds());
+}
+
+TEST_F(Loot, ChestsDealTheRaritiesOfTheirRound) {
+    StartAtFirstShop(*this);
+    constexpr std::int32_t kRuns = 400, kCards = 3;
+    LevelManager& level = *LevelManager::Instance();
+    for (std::int32_t round = 0; round < level.MaxRound(); ++round) {
+        SCOPED_TRACE(round);
+        level.SetRound(round);
+        const std::vector<float> told = level.CurrentRoundData()->LootRarityDistribution();
+        std::map<std::int32_t, float> dealt;
+        for (std::int32_t run = 1; run <= kRuns; ++run) {
+            const LootChestSeedContext chest{.RunSeed = run, .Round = round};
+            for (const auto& card : SkillSpawnKit::GenerateDeterministicSkill(kCards, told, &chest))
+                dealt[card->Rarity] += 100.0f / (kRuns * kCards);
+        }
+        for (std::int32_t rarity = 1; rarity <= std::ssize(told); ++rarity)
+            EXPECT_NEAR(dealt[rarity], told[static_cast<std::size_t>(rarity) - 1], 6) << rarity;
+    }
 }
 
 TEST_F(Loot, EveryChestOfARunHasAFullOffer) {

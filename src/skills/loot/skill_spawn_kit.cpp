@@ -14,6 +14,7 @@
 #include "skills/skill_ui_manager.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace game {
 namespace {
@@ -42,8 +43,10 @@ bool IsCapped(const SkillDataSO& record) {
     return slot && slot->Stack() >= record.MaxStack;
 }
 
-// From 1; 0 when the roll lies above all chances together.
+// From 1; 0 when the roll lies above all chances together. Chances that make more than 1 together, such as
+// the percentages of the level's rounds, are taken as shares.
 std::int32_t RarityOf(float roll, std::span<const float> rarities) {
+    roll *= std::max(1.0f, std::accumulate(rarities.begin(), rarities.end(), 0.0f));
     float sum = 0;
     for (std::size_t i = 0; i < rarities.size(); ++i) {
         sum += rarities[i];
