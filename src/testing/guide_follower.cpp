@@ -40,6 +40,7 @@ std::string GuideFollower::CurrentStep() {
 
 std::vector<std::string> GuideFollower::Follow(FunctionRef<void()> atStep, FunctionRef<void()> goOn,
                                                const std::string& until) {
+    const UnwatchedTime wait(game_);
     std::vector<std::string> shown;
     std::set<std::string> met;
     for (int turn = 0; turn < kMostTurns; ++turn) {

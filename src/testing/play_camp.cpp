@@ -18,6 +18,7 @@ void StartInCamp(GameDriver& game, const PlayOptions& options, FunctionRef<void(
 }
 
 void PutPrincessAt(GameDriver& game, Vector2 position) {
+    const UnwatchedTime wait(game);
     Ref(PlayerController::MainPlayer())->TeleportTo(position);
     game.Run(1);
 }
@@ -39,6 +40,7 @@ void StartInFullCamp(GameDriver& game, bool haveSettled, std::int32_t crystals, 
 }
 
 static void PressAt(GameDriver& game, Vector2 position) {
+    const UnwatchedTime wait(game);
     Ref(PlayerController::MainPlayer())->TeleportTo(position);
     game.Run(0.3);
     game.PressKey('e');
@@ -52,6 +54,7 @@ CampNpcController& Address(GameDriver& game, std::string_view npcId) {
 }
 
 CampNpcController& TalkTo(GameDriver& game, std::string_view npcId) {
+    const UnwatchedTime wait(game);
     CampNpcController& npc = Address(game, npcId);
     game.Step(2);
     if (!game.RunUntil([&] { return !npc.IsBusy(); }, 60))
@@ -61,11 +64,13 @@ CampNpcController& TalkTo(GameDriver& game, std::string_view npcId) {
 }
 
 void Use(GameDriver& game, const Component& thing) {
+    const UnwatchedTime wait(game);
     PressAt(game, thing.Transform().Position().XY() - Vector2{0, 0.3f});
     game.Run(0.5);
 }
 
 void OpenTeleporter(GameDriver& game) {
+    const UnwatchedTime wait(game);
     PutPrincessAt(game, game.Find<Teleport>().Transform().Position().XY());
     game.PressKey('e');
     game.Run(0.5);

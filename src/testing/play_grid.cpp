@@ -16,6 +16,7 @@
 namespace game {
 
 void StartAtFirstShop(GameDriver& game, const PlayOptions& options) {
+    const UnwatchedTime wait(game);
     game.Start(options);
     const bool isOpen = game.RunUntil([] {
         return LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
@@ -26,6 +27,7 @@ void StartAtFirstShop(GameDriver& game, const PlayOptions& options) {
 }
 
 void StartOnOpenBoard(GameDriver& game, const PlayOptions& options) {
+    const UnwatchedTime wait(game);
     StartAtFirstShop(game, options);
     game.Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
     game.Find<UnlockChunkManager>().OpenAllChunks();

@@ -15,6 +15,7 @@
 namespace game {
 
 void WaitForOpenShop(GameDriver& game) {
+    const UnwatchedTime wait(game);
     const bool isOpen = game.RunUntil([] {
         return !SaveManager::Instance()->IsReloadingScene() &&
                LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
@@ -24,6 +25,7 @@ void WaitForOpenShop(GameDriver& game) {
 }
 
 void StartNextRunOnOpenBoard(GameDriver& game) {
+    const UnwatchedTime wait(game);
     // A checkpoint may still be on its way.
     if (LevelManager::CurrentState() != LevelState::Combat) game.Run(2);
     if (!SaveManager::Instance()->TryPrepareNewGame()) throw std::runtime_error("No new run can be prepared");
@@ -36,6 +38,7 @@ void StartNextRunOnOpenBoard(GameDriver& game) {
 }
 
 void SaveAndContinueInShop(GameDriver& game) {
+    const UnwatchedTime wait(game);
     if (!SaveManager::Instance()->SaveLevel() || !SaveManager::Instance()->SaveAutoSave())
         throw std::runtime_error("The run is not saved");
     game.Start({.scene = "MainMenu", .seed = 99});

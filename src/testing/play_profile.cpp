@@ -227,6 +227,7 @@ void UnlockFamily(EItemTag family, std::string_view weapon) {
 }
 
 void SetOut(GameDriver& game, const RunChoice& choice) {
+    const UnwatchedTime wait(game);
     // The window opens on what was chosen last time.
     Preferences& last = Preferences::Shared();
     last.SetText(TeleportPanel::ScenePreferenceKey, choice.map);
@@ -254,6 +255,7 @@ Subscription PutPrincessBackAt(Vector2 place) {
 }
 
 void ContinueFromTitle(GameDriver& game) {
+    const UnwatchedTime wait(game);
     game.Click(game.Find("Entries/Continue"));
     WaitForScene(game, TransitionManager::Instance()->gameplayIndex);
     Require(game.RunUntil([] { return !SaveManager::Instance()->IsGameplayRestoreBlocked(); }),

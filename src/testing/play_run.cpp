@@ -56,6 +56,7 @@ static void SkipAllGuides() {
 }
 
 void StartAtTitle(GameDriver& game, PlayOptions options, bool isGuided) {
+    const UnwatchedTime wait(game);
     options.scene.clear();
     game.Start(options);
     if (!isGuided) SkipAllGuides();
@@ -65,6 +66,7 @@ void StartAtTitle(GameDriver& game, PlayOptions options, bool isGuided) {
 }
 
 void WaitForMenu(GameDriver& game) {
+    const UnwatchedTime wait(game);
     WaitForScene(game, TransitionManager::Instance()->menuIndex);
     const MainMenuPanel& menu = game.Find<MainMenuPanel>();
     Require(game.RunUntil([&] { return menu.CurrentState() == MainMenuPanel::PanelState::Shown; }),
@@ -72,13 +74,17 @@ void WaitForMenu(GameDriver& game) {
 }
 
 void StartFight(GameDriver& game) {
-    Require(game.RunUntil([&] { return game.Find<FightButton>().CanStartCombat(); }), "the fight sign");
-    game.Run(1);
+    {
+        const UnwatchedTime wait(game);
+        Require(game.RunUntil([&] { return game.Find<FightButton>().CanStartCombat(); }), "the fight sign");
+        game.Run(1);
+    }
     game.Click(game.Find("FightSign/Fight"));
     WaitForState(game, LevelState::Combat, 1);
 }
 
 void WinFight(GameDriver& game) {
+    const UnwatchedTime wait(game);
     // The princess opens a chest that comes to rest at her feet, here or where she begins in a continued run.
     const PlayerController* princess = PlayerController::MainPlayer();
     const float side = princess && princess->BodyPosition().x > 2 ? -1 : 1;
@@ -92,6 +98,7 @@ void WinFight(GameDriver& game) {
 }
 
 void PlayToState(GameDriver& game, LevelState state) {
+    const UnwatchedTime wait(game);
     for (int tries = 0; tries < 60 && LevelManager::CurrentState() != state; ++tries) {
         game.Run(1);
         if (LevelManager::CurrentState() == state) return;
@@ -105,6 +112,7 @@ void PlayToState(GameDriver& game, LevelState state) {
 }
 
 void PlayToNextShop(GameDriver& game) {
+    const UnwatchedTime wait(game);
     PlayToState(game, LevelState::Shop);
     const auto isOpen = [] {
         return LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
@@ -114,12 +122,14 @@ void PlayToNextShop(GameDriver& game) {
 }
 
 void ChangeScene(GameDriver& game, std::int32_t index) {
+    const UnwatchedTime wait(game);
     Require(game.RunUntil([&] { return TransitionManager::Instance()->TransByIndex(index); }),
             "a free moment");
     WaitForScene(game, index);
 }
 
 void WaitForScene(GameDriver& game, std::int32_t index) {
+    const UnwatchedTime wait(game);
     const TransitionManager& scenes = *TransitionManager::Instance();
     const auto hasArrived = [&] {
         return scenes.CurSceneIndex() == index && scenes.IsSceneRevealComplete() && !scenes.IsTransition();

@@ -14,6 +14,7 @@
 namespace game {
 
 void WaitForShop(GameDriver& game) {
+    const UnwatchedTime wait(game);
     constexpr double kCameraAndCoinsSeconds = 3;
     if (!game.RunUntil([] { return LevelManager::CurrentState() == LevelState::Shop; }, 30))
         ThrowInvalidOperation("The shop has not opened.");
@@ -49,6 +50,7 @@ GridUnit* UnitAtSpot(Vector2 spot) {
 }
 
 GridUnit* BuyOnto(GameDriver& game, const std::string& id, Vector2 spot) {
+    const UnwatchedTime wait(game);
     StockShop(game, {id});
     game.Drag(*ShopSlotAt(0).ShopItem(), Aim::InWorld(spot));
     game.Run(0.5);
@@ -56,6 +58,7 @@ GridUnit* BuyOnto(GameDriver& game, const std::string& id, Vector2 spot) {
 }
 
 StorageBoxItem& DropIntoTray(GameDriver& game, const std::string& id) {
+    const UnwatchedTime wait(game);
     const Ref<StorageBoxItem> item = StorageBoxController::Instance()->StoreNew(id);
     game.Run(1.5);
     return *item;

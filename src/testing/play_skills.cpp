@@ -41,6 +41,7 @@ Skill& GrantSkill(GameDriver& game, std::string_view id, std::int32_t levels) {
 }
 
 void SkipToLoot(GameDriver& game) {
+    const UnwatchedTime wait(game);
     LevelManager& level = game.Find<LevelManager>();
     if (level.State() != LevelState::Combat) level.SwitchState(LevelState::Combat);
     game.Step();
@@ -52,6 +53,7 @@ void SkipToLoot(GameDriver& game) {
 }
 
 void OpenChest(GameDriver& game, bool isTokenChest) {
+    const UnwatchedTime wait(game);
     const auto isOpening = [] { return SkillUIManager::Instance()->IsChestOpening(); };
     const auto canOpen = [&] {
         return isOpening() || (TryFindChest(game, isTokenChest) && !GameplayInputGate::IsLocked());
@@ -71,6 +73,7 @@ std::vector<SkillOptionUI*> OfferedCards(GameDriver& game) {
 }
 
 void TakeCard(GameDriver& game, std::size_t index) {
+    const UnwatchedTime wait(game);
     const SkillOptionUI& card = *OfferedCards(game).at(index);
     const SkillDataSO* chosen = card.SkillData();
     game.Click(card);

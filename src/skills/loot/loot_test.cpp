@@ -396,7 +396,9 @@ TEST_F(Loot, AContinuedPhaseEndsWhateverNumberOfChestsWasLeft) {
         SaveManager::Instance()->ContinueGame();
         ASSERT_TRUE(RunUntil([] { return !SaveManager::Instance()->IsReloadingScene(); }));
         Run(3);
-        EXPECT_EQ(std::ssize(World().FindAll<SkillChest>()), left);
+        // The princess may stand at one, and then its cards lie open.
+        EXPECT_EQ(std::ssize(World().FindAll<SkillChest>()) + SkillUIManager::Instance()->IsChestOpening(),
+                  left);
         TakeAllLoot(*this);
         EXPECT_TRUE(LootEnds());
     }
