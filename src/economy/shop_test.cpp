@@ -20,6 +20,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/obstacles/unlock_chunk_unit.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -378,9 +379,18 @@ TEST_F(Shop, TheTrayGlidesOutAndInWithWhatLiesInItAndGivesNothingOnItsWay) {
     EXPECT_FALSE(panel.IsActive());
     expectGlide(std::less());
 
-    way.clear();
     WinFight(*this);
-    PlayToNextShop(*this);
+    PlayToState(*this, LevelState::OpenChunk);
+    way.clear();
+    for (int tries = 0; tries < 60 && !ShopController::Instance()->IsOpen(); ++tries) {
+        const auto chunks = World().FindAll<UnlockChunkUnit>();
+        const auto free = std::ranges::find_if(chunks, &UnlockChunkUnit::IsInteractable);
+        if (const SceneObject* confirm = TryFind("EnemyCard/Card/Main/Container/Body/Confirm"))
+            Click(*confirm);
+        else if (free != chunks.end())
+            Click(**free);
+        Run(1);
+    }
     way.resize(std::min<std::size_t>(way.size(), 60));
     expectGlide(std::greater());
     EXPECT_NEAR(way.back(), home, 2);

@@ -42,18 +42,22 @@ protected:
         for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
         Run(0.5);
     }
-    // The middle one of the first hits on three enemies, as one may be critical or an execution. What a wound
-    // adds stays the same, whatever the hit.
+    // The middle one of the first hits on three enemies, as one may be critical. Who is executed counts for
+    // none. What a wound adds stays the same, whatever the hit.
     int FirstHit() {
         std::array<int, 3> hits{};
-        for (int& first : hits) {
+        for (std::size_t taken = 0; taken<hits.size(); taken += hits[taken]> 0) {
+            int& first = hits[taken];
             EnemyBase& enemy = Target("Knight");
             const Subscription watch = enemy.OnHPChanged.Subscribe([&](DamageInfo& hit) {
                 if (first != 0) return;
                 const std::int32_t wounds = enemy.Wounds()->GetWoundStack(&enemy);
                 first = hit.damage - (wounds > 0 ? WoundDamageRules::BonusDamage(enemy, wounds) : 0);
             });
-            EXPECT_TRUE(RunUntil([&] { return first > 0; }));
+            if (!RunUntil([&] { return first > 0 || enemy.IsDead(); })) {
+                ADD_FAILURE() << "She hits nobody.";
+                return 0;
+            }
             ClearEnemies();
         }
         std::ranges::sort(hits);

@@ -565,7 +565,8 @@ TEST_P(EachWeapon, HitsAnEnemyThatSheStandsOn) {
         enemy.SetIgnoreWaveClearRequirementKill(true);
         const auto isHit = [&] {
             Her().TeleportTo(place);
-            return IsHurt(enemy);
+            // The gun's shot may also kill at once.
+            return IsHurt(enemy) || enemy.IsDead();
         };
         EXPECT_TRUE(RunUntil(isHit, 2.6)) << offset.x << ", " << offset.y;
         HitEnemy(enemy, 10'000'000, DamageType::True);

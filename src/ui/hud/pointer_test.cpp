@@ -235,7 +235,8 @@ TEST_P(Pointer, NothingLiesOverAControlAndWhatHasATipShowsIt) {
         Run(1);
     }
     StartEmptyFight(*this);
-    Run(1);
+    // Until she has said her piece.
+    Run(3);
     VisitAll("fight");
     SkipToLoot(*this);
     Run(1);
