@@ -18,6 +18,7 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/grid/grid_cells_group.h"
 
 namespace game {
 
@@ -36,8 +37,8 @@ REGISTER_TYPE(ShopSlot)
 
 namespace {
 
-// Canvas units for a cell of an offer.
-constexpr float kOfferScale = 67;
+// Canvas units for a cell of an offer, and for a whole one: the longest walls are drawn smaller.
+constexpr float kOfferScale = 67, kOfferWidth = 212;
 constexpr Color kTooDear{227 / 255.0f, 0, 0, 1};
 
 // One after the other, so that a reroll can be followed even where it brings the same again.
@@ -146,7 +147,10 @@ void ShopSlot::SetGridUnitByItem(game::ShopItem* item) {
     item->SetShopSlot(this);
     gridUnit_ = item->GridUnit();
     item->Object().SetParent(&Object());
-    item->Transform().SetLocalScale(Vector3::One() * kOfferScale);
+    const GridCellsGroup* cells = gridUnit_ ? gridUnit_->CellsGroup() : nullptr;
+    const int width = cells ? std::max(1, cells->Width()) : 1;
+    item->Transform().SetLocalScale(Vector3::One() *
+                                    std::min(kOfferScale, kOfferWidth / static_cast<float>(width)));
     if (body) item->Transform().SetPosition(body->Transform().Position());
     if (Object().IsActive()) StartRoutine(ShowOfferNextFrame());
     originalCost_ = item->Cost();

@@ -16,6 +16,7 @@
 #include "economy/storage_box_slot.h"
 #include "engine/base/log.h"
 #include "engine/base/scope_exit.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -24,6 +25,7 @@
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/family_trial.h"
 #include "testing/finger_fixture.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -221,6 +223,20 @@ TEST_F(Shop, OnlyARerollThatHappensIsHeard) {
         for (const std::string sound : {"_SFX_Interact_Shop_Reroll", "_SFX_Interact_Coin_Cost"})
             EXPECT_EQ(log.Has(LogType::Log, "[AudioManager] Playing SFX: " + sound), canPay) << sound;
     }
+}
+
+// Five of a kind stand side by side, so that each has the least room.
+TEST_F(Shop, NoOfferReachesIntoTheNext) {
+    Open();
+    const auto trial = [&](const std::string& id) -> std::string {
+        StockShop(*this, std::vector<std::string>(5, id));
+        Run(0.5);
+        const auto picture = [](std::size_t slot) { return ShopSlotAt(slot).GridUnit()->SR()->Bounds(); };
+        for (std::size_t slot = 1; slot < 5; ++slot)
+            if (picture(slot).Min().x <= picture(slot - 1).Max().x) return "overlaps its neighbor";
+        return "";
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Walls), 6, {"T_IceWall_Extend"}), trial), "");
 }
 
 TEST_F(Shop, ForcedDiscountsHalveEveryPriceThatStaysAboveTheReward) {
