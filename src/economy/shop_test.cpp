@@ -179,6 +179,8 @@ TEST_F(Shop, TheDoubleOfALockedOfferMayBeOfferedButOnlyOnce) {
     std::ptrdiff_t most = 0;
     for (int fill = 0; fill < 200; ++fill) {
         Store().RefreshAllShopItems();
+        // What was there before is gone with the frame.
+        Step();
         most = std::max(most, std::ranges::count_if(Store().Slots(), [](const auto& slot) {
                             return slot->ShopItem() && slot->ShopItem()->ID() == "T_Pistol";
                         }));
