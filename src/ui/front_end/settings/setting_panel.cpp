@@ -80,8 +80,12 @@ void EnsurePanel::ApplyType(EnsurePanelType type) {
     const bool asks = type == EnsurePanelType::BackToMenu;
     LocalizationKit::SetLocalization(titleText.Get(), "UI_Setting",
                                      asks ? "EnsurePanel" : "ChangeLanguageTips");
+    // Whoever leaves the camp loses nothing, and is told of no shop.
+    const bool isInRun = LevelManager::TryGetExisting() != nullptr;
     LocalizationKit::SetLocalization(contentText.Get(), "UI_Setting",
-                                     asks ? "EnsureContent" : "ChangeLanguageContent");
+                                     !asks     ? "ChangeLanguageContent"
+                                     : isInRun ? "EnsureContent"
+                                               : "EnsureContentInCamp");
     if (button0) button0->SetActive(true);
     if (button1) button1->SetActive(asks);
 }

@@ -1,6 +1,8 @@
 #include "core/events/events_manager.h"
+#include "core/language/localization_kit.h"
 #include "engine/language/language.h"
 #include "engine/storage/preferences.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/slider.h"
 #include "engine/window/screen.h"
@@ -94,6 +96,18 @@ TEST_F(Settings, TheyStayShutOnceTheRunIsOver) {
     Step(2);
     Escape();
     EXPECT_FALSE(Panel().IsOpen());
+}
+
+TEST_F(Settings, OnlyInARunDoesTheQuestionSpeakOfAShop) {
+    const auto questionHere = [this] {
+        Escape();
+        Press("Content/Buttons/Quit");
+        return Find("Question/Text").Get<Label>().Text();
+    };
+    StartInCamp(*this);
+    EXPECT_EQ(questionHere(), LocalizationKit::GetLocalizedText("UI_Setting", "EnsureContentInCamp"));
+    StartAtFirstShop(*this);
+    EXPECT_EQ(questionHere(), LocalizationKit::GetLocalizedText("UI_Setting", "EnsureContent"));
 }
 
 TEST_F(Settings, QuittingLeadsToATitleThatRuns) {
