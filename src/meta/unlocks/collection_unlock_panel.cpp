@@ -277,6 +277,17 @@ std::string CollectionUnlockPanel::DescriptionOf(const Entry& entry) const {
                                                        entry.Id + "_Desc", entry.Description);
 }
 
+// No altar hands out a weapon whose token is locked, and the smith is there before anybody sells tokens.
+std::string CollectionUnlockPanel::MissingTokenOf(const Entry& entry) const {
+    if (!IsWeapons()) return "";
+    for (const auto& id : WeaponManager::GetConfiguredTokenSkillIDs(entry.Id))
+        if (!TokenUnlockState::IsTokenUnlocked(id))
+            return "\n\n" +
+                   Format(GetUiText("WeaponUnlock_NeedsToken", "还须解锁{0}，公主才能携带。"),
+                          LocalizationKit::GetLocalizedTextOrFallback(TokenNameTable, id + "_Name", id));
+    return "";
+}
+
 void CollectionUnlockPanel::RefreshCard(UnlockCard& card) {
     const Entry& entry = *FindEntry(card.Id);
     const bool isUnlocked = unlockedIds_.contains(entry.Id), isDisabled = disabledIds_.contains(entry.Id);
@@ -299,7 +310,7 @@ void CollectionUnlockPanel::RefreshDetails() {
     const bool isUnlocked = unlockedIds_.contains(SelectedId());
     ShowPicture(*selectedIcon, entry ? entry->Icon : nullptr);
     selectedNameText->SetText(entry ? NameOf(*entry) : "");
-    selectedDescriptionText->SetText(entry ? DescriptionOf(*entry) : "");
+    selectedDescriptionText->SetText(entry ? DescriptionOf(*entry) + MissingTokenOf(*entry) : "");
     captionText->SetText(isUnlocked ? GetUiText("CollectionUnlock_Unlocked", "已解锁")
                                     : GetUiText("CollectionUnlock_Locked", "未解锁"));
     RefreshRelatedIcons();

@@ -62,6 +62,8 @@ private:
     const Entry* FindEntry(std::string_view id) const;
     std::string NameOf(const Entry& entry) const;
     std::string DescriptionOf(const Entry& entry) const;
+    // A last line for a weapon that can't be carried yet.
+    std::string MissingTokenOf(const Entry& entry) const;
     bool IsForgeBlocked(const Entry& entry) const;
     std::size_t DisableLimit() const;
     void ForgeWeapon(const Entry& entry, const std::set<std::string>& ownedBefore);

@@ -2,6 +2,7 @@
 #include "camp/altars/weapon_stand.h"
 #include "camp/rescue/in_run_event_persistence.h"
 #include "catalog/black_board/game_black_board.h"
+#include "core/language/localization_kit.h"
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
 #include "engine/ui/graphics/image.h"
@@ -20,6 +21,7 @@
 #include "meta/unlocks/unlocker_item.h"
 #include "meta/unlocks/unlocker_item_list.h"
 #include "meta/unlocks/weapon_skill_unlocker_panel.h"
+#include "player/weapon_manager.h"
 #include "run/modes/game_mode_unlock_progress.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_data.h"
@@ -348,6 +350,24 @@ TEST_F(UnlockWindows, AWeaponIsForgedOnlyWhileAnAltarIsFree) {
     }
     EXPECT_GT(forged, 0);
     EXPECT_EQ(Stored().CurrencyBalance(), 5000 - 150 * forged);
+}
+
+TEST_F(UnlockWindows, TheForgeNamesTheTokenWithoutWhichAWeaponStaysOnItsAltar) {
+    Arrive(5000);
+    CollectionUnlockPanel& window = Open(Mode::CharacterWeapon, "BlackSmith");
+    const auto namesTheToken = [&](const std::string& weapon, const std::string& token) {
+        window.Select(weapon == "Gun" ? "Bow" : "Gun");
+        window.Select(weapon);
+        return window.selectedDescriptionText->Text().find(
+                   LocalizationKit::GetLocalizedText("Skill", token + "_Name")) != std::string::npos;
+    };
+    for (const char* weapon :
+         {"Gun", "SwordAndShield", "Bow", "SledgeHammer", "Shovel", "MagicWand", "Laser", "Orb"}) {
+        const std::string token(WeaponManager::GetConfiguredTokenSkillIDs(weapon).at(0));
+        EXPECT_EQ(namesTheToken(weapon, token), !TokenUnlockState::IsStarterToken(token)) << weapon;
+        ASSERT_TRUE(TokenUnlockState::Save({token}, {}));
+        EXPECT_FALSE(namesTheToken(weapon, token)) << weapon;
+    }
 }
 
 }  // namespace
