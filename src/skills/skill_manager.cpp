@@ -317,6 +317,10 @@ SkillValue SkillManager::ExecuteSkillWithObject(ESkillTriggerType trigger, const
     return CampFoodRunEffectController::ModifySkillEventValue(trigger, result, value);
 }
 
+bool SkillManager::AreActiveSkillsSilenced() const {
+    return obstacles && obstacles->IsActiveSkillBlocked();
+}
+
 void SkillManager::TryExecuteManualSkill() {
     if (!NewMetaSkillHelpers::IsInCombat()) return;
     const SkillList skills = GetManualActiveSkills();
@@ -326,7 +330,7 @@ void SkillManager::TryExecuteManualSkill() {
             dynamic_cast<IInteractiveActiveSkill&>(**waiting).SubmitInput();
         return;
     }
-    const bool isSilenced = obstacles && obstacles->IsActiveSkillBlocked();
+    const bool isSilenced = AreActiveSkillsSilenced();
     if (isSilenced) SayThatPillarsSilence(World());
     if (isSilenced || std::ranges::none_of(skills, &Skill::CanExecute))
         PlayCoolingSound();

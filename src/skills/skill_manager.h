@@ -49,6 +49,8 @@ public:
     const SkillList& GetSkillsByType(ESkillType type) const;
     SkillList GetSkillsByTriggerType(ESkillTriggerType trigger) const;
     SkillList GetManualActiveSkills() const;
+    // By a pillar of silence on the field.
+    bool AreActiveSkillsSilenced() const;
     Skill* FindSkill(const SkillDataSO* skillData) const;
     Skill* FindSkillById(std::string_view id) const;
     bool HasSkill(const SkillDataSO* skillData) const { return FindSkill(skillData) != nullptr; }

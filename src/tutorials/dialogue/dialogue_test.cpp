@@ -1,10 +1,14 @@
+#include "catalog/black_board/game_black_board.h"
 #include "core/language/localization_kit.h"
 #include "engine/registry/type_info.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "player/weapon_manager.h"
 #include "run/hud/enemy_spawn_point_tips.h"
+#include "run/loop/level_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -194,6 +198,41 @@ TEST_F(Dialogue, AnUnusedSkillIsRememberedHalfAMinuteIntoTheFight) {
     StartEmptyFight(*this);
     EXPECT_FALSE(Hears("ActiveSkill_Reminder", 28));
     EXPECT_TRUE(Hears("ActiveSkill_Reminder", 15));
+}
+
+TEST_F(Dialogue, NobodyIsRemindedOfASkillThatAPillarSilences) {
+    StartOnOpenBoard(*this);
+    GrantSkill(*this, "S_FirstAidKit");
+    ObstacleBase& pillar = PutObstacle(*this, "O_SilencePillar", {0, 0});
+    StartEmptyFight(*this);
+    EXPECT_FALSE(Hears("ActiveSkill_Reminder", 45));
+    pillar.Dead();
+    EXPECT_TRUE(Hears("ActiveSkill_Reminder", 5));
+}
+
+// What she says as fights begin, most of it before it is typed out.
+std::set<std::string> WordsForFights(GameDriver& game) {
+    std::set<std::string> words;
+    for (int fight = 0; fight < 40; ++fight) {
+        LevelManager::OnSwitchLevelState.Raise(LevelState::Combat);
+        game.Step();
+        for (const Label* label : game.World().FindAll<Label>())
+            if (const std::string* line = game.Find<DialoguePanel>().WholeTextOf(*label)) words.insert(*line);
+    }
+    return words;
+}
+
+TEST_F(Dialogue, ThePrincessPraisesHerWeaponOnlyWhereSheCarriesIt) {
+    for (const EGameMode mode : {EGameMode::Standard, EGameMode::Survivor}) {
+        StartAtFirstShop(*this);
+        GameBlackBoard::Instance()->SetGameMode(mode);
+        for (const std::string weapon : {"Gun", "SwordAndShield"}) {
+            WeaponManager::Instance()->ChangeWeapon(weapon);
+            const std::string praise =
+                LocalizationKit::GetLocalizedText("Dialogue", "Dialogue_Weapon_" + weapon + "_01");
+            EXPECT_EQ(WordsForFights(*this).contains(praise), mode == EGameMode::Standard) << praise;
+        }
+    }
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "field/grid/grid_unit.h"
 #include "player/weapon_manager.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "skills/skill.h"
@@ -149,7 +150,9 @@ class StateDialogueTrigger : public RunDialogueTrigger {
     }
     static DialogueLine CombatLine() {
         const WeaponManager* weapons = WeaponManager::TryGetExisting();
-        if (Random::Shared().Unit() < WEAPON_DIALOGUE_CHANCE && weapons) {
+        // In survivor mode she has left her own weapon at home, and can't praise it.
+        if (Random::Shared().Unit() < WEAPON_DIALOGUE_CHANCE && weapons &&
+            !SurvivorWeaponSlot::IsSurvivorMode()) {
             const std::string prefix = "Dialogue_Weapon_" + weapons->CurrentWeaponID();
             if (DialogueLine::CountEntries(prefix) > 0)
                 return DialogueLine::FromKeyPrefix(prefix, DialogueSpeaker::Player);
@@ -208,7 +211,7 @@ public:
     void OnUpdate() override {
         if (!triggerTimer_ || combatCount_ < nextCheckCombat_) return;
         *triggerTimer_ -= Clock().Delta();
-        if (*triggerTimer_ > 0 || !HasManualSkill()) return;
+        if (*triggerTimer_ > 0 || !MayUseManualSkill()) return;
         triggerTimer_.reset();
         nextCheckCombat_ = combatCount_ + Random::Shared().RangeInclusive(SKIP_WAVES_MIN, SKIP_WAVES_MAX);
         Say(Mode::Simultaneous, {Princess(DialogueType::ActiveSkill_Reminder)});
@@ -228,9 +231,10 @@ private:
         ++combatCount_;
         triggerTimer_ = Random::Shared().Range(TRIGGER_DELAY_MIN, TRIGGER_DELAY_MAX);
     }
-    static bool HasManualSkill() {
+    // Beside a pillar of silence the reminder waits until it has fallen.
+    static bool MayUseManualSkill() {
         SkillManager* skills = SkillManager::TryGetExisting();
-        return skills && !skills->GetManualActiveSkills().empty();
+        return skills && !skills->AreActiveSkillsSilenced() && !skills->GetManualActiveSkills().empty();
     }
 
     // None outside combat, and once the skill was used or the reminder given.
