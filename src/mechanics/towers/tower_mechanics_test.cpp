@@ -109,6 +109,7 @@ TEST_F(TowerMechanics, AnAegisKeepsAShareOfItsNeighboursArmor) {
     TowerBase& aegis = Tower({"T_AegisGuard", "50,15"});
     TowerBase& neighbour = Tower({"T_TestGun"}, kBeside);
     EXPECT_FLOAT_EQ(DamageNegationRules::GetDamageNegateChance(&neighbour.Object()), 15);
+    EXPECT_FLOAT_EQ(DamageNegationRules::GetDamageNegateChance(&aegis.Object()), 0);
     Fight();
     neighbour.AddArmor(20);
     EndFight();
