@@ -55,6 +55,11 @@ void Input::Take(const PointerInput& input) {
     pointer_ = input.position;
 }
 
+void Input::Take(const WheelInput& input) {
+    wheel_ += input.delta;
+    isTouchMode_ = false;
+}
+
 void Input::Take(const KeyInput& input) {
     if (input.code <= 0 || input.code >= key::kLast) return;
     const auto code = static_cast<std::size_t>(input.code);

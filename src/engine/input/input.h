@@ -123,7 +123,7 @@ private:
 
     void Take(const KeyInput& input);
     void Take(const PointerInput& input);
-    void Take(const WheelInput& input) { wheel_ += input.delta; }
+    void Take(const WheelInput& input);
     void Take(const TouchInput& input);
     void Take(const TextInput& input) { typed_ += input.text; }
     void Take(const FocusInput& input);

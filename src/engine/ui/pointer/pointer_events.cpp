@@ -14,6 +14,9 @@
 namespace engine {
 namespace {
 
+// Far outside every screen: where a pointer is while there is none.
+constexpr Vector2 kNowhere{-1e6f, -1e6f};
+
 // How each kind of handler is called.
 template <class Handler>
 struct Kind;
@@ -90,8 +93,12 @@ void PointerEvents::Update() {
     UpdateMouse(input);
     UpdateTouches(input);
     // A finger that is gone hovers nothing.
-    for (std::size_t i = 0; i < pointers_.size(); ++i)
-        if (!pointers_[i]->isSeen) Hover(*pointers_[i], nullptr);
+    for (std::size_t i = 0; i < pointers_.size(); ++i) {
+        if (pointers_[i]->isSeen) continue;
+        pointers_[i]->event.hit = {};
+        pointers_[i]->event.position = kNowhere;
+        Hover(*pointers_[i], nullptr);
+    }
     Submit(input);
 }
 
@@ -111,9 +118,10 @@ void PointerEvents::UpdateMouse(const Input& input) {
     constexpr int kIds[] = {PointerEvent::kMouseLeft, PointerEvent::kMouseRight, PointerEvent::kMouseMiddle};
     constexpr PointerButton kButtons[] = {PointerButton::Left, PointerButton::Right, PointerButton::Middle};
     if (!input.Touches().empty()) {
+        if (!isMouseAsleep_) LetGoOfMouse();
         isMouseAsleep_ = true;
         mousePosition_ = input.Pointer();
-    } else if (input.Pointer() != mousePosition_ || input.MouseWentDown(0)) {
+    } else if (input.Pointer() != mousePosition_ || input.MouseWentDown(0) || input.Wheel() != Vector2{}) {
         isMouseAsleep_ = false;
     }
     if (isMouseAsleep_) return;
@@ -137,6 +145,15 @@ void PointerEvents::UpdateMouse(const Input& input) {
         if (pointer.event.position == input.Pointer()) continue;
         Reach(pointer, input.Pointer());
         Drag(pointer);
+    }
+}
+
+// Nobody will hear when its buttons go up, so whatever they hold is let go without a click.
+void PointerEvents::LetGoOfMouse() {
+    for (std::size_t i = 0; i < pointers_.size(); ++i) {
+        if (pointers_[i]->event.isTouch) continue;
+        pointers_[i]->event.isClickEligible = false;
+        Release(*pointers_[i]);
     }
 }
 

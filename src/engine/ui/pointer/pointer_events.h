@@ -66,6 +66,7 @@ private:
     };
     void Update();
     void UpdateMouse(const Input& input);
+    void LetGoOfMouse();
     void UpdateTouches(const Input& input);
     Pointer& PointerFor(int id, PointerButton button);
     void Reach(Pointer& pointer, Vector2 position);

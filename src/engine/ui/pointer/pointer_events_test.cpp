@@ -270,6 +270,52 @@ TEST_F(PointerTest, FingersPressSideBySideAndLeaveWhenTheyEnd) {
     EXPECT_EQ(TakeLog(), "Left up, Left exit, ");
 }
 
+// A palm on the screen, for example. Nobody hears what the mouse's button does meanwhile.
+TEST_F(PointerTest, AFingerTakesTheMouseOffWhatItHoldsAndHovers) {
+    int clicks = 0;
+    Button& button = AddButton(canvas_, "Button", {0, 0, 100, 100}, clicks);
+    auto& trigger = button.Object().Add<EventTrigger>();
+    std::string heard;
+    trigger.Add(PointerEventKind::Drag, [&](PointerEvent*) { heard += "drag "; });
+    trigger.Add(PointerEventKind::EndDrag, [&](PointerEvent*) { heard += "end "; });
+    trigger.Add(PointerEventKind::Exit, [&](PointerEvent* event) {
+        const bool isThere = event->hit.object || (event->position - Vector2{50, 50}).Length() < 50;
+        heard += isThere ? "stay " : "exit ";
+    });
+    MoveTo({50, 50});
+    Press();
+    MoveTo({50, 70});
+    EXPECT_EQ(std::exchange(heard, {}), "drag ");
+    Input::Shared().Push(TouchInput{1, TouchInput::Kind::Begin, {500, 500}});
+    Step();
+    EXPECT_EQ(std::exchange(heard, {}), "end exit ");
+    EXPECT_FALSE(button.IsPressed());
+    Release();
+    Input::Shared().Push(TouchInput{1, TouchInput::Kind::End, {500, 500}});
+    Step();
+    Step();
+    MoveTo({50, 40});
+    EXPECT_EQ(heard, "");
+    EXPECT_EQ(clicks, 0);
+    ClickAt({50, 50});
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(PointerTest, TheWheelTurnsWhatLiesUnderTheMouseAlsoAfterATouch) {
+    auto& list = AddImage(canvas_, "List", {0, 0, 100, 100}).Object().Add<EventTrigger>();
+    int turns = 0;
+    list.Add(PointerEventKind::Scroll, [&](PointerEvent*) { ++turns; });
+    MoveTo({50, 50});
+    for (const auto kind : {TouchInput::Kind::Begin, TouchInput::Kind::End}) {
+        Input::Shared().Push(TouchInput{1, kind, {500, 500}});
+        Step();
+    }
+    Step();
+    Wheel(-1);
+    EXPECT_EQ(turns, 1);
+    EXPECT_FALSE(Input::Shared().IsTouchMode());
+}
+
 class Chest : public Component, public PointerClickHandler {
 public:
     int clicks = 0;
