@@ -6,6 +6,7 @@
 #include "economy/combination_manager.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
@@ -15,6 +16,7 @@
 #include "presentation/effects/particle_manager.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
+#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game::unit_moves {
 
@@ -77,6 +79,9 @@ void ClearObstaclesUnder(CombatCleanupBatch& batch, GridUnit& cleaner) {
         GridTile* tile = map->GetTileByGridPos(cell);
         GridUnit* obstacle = tile ? tile->gridUnit.Get() : nullptr;
         if (!obstacle || obstacle->UnitType() != GridUnitType::Obstacle) continue;
+        // The handbook counts what was cleared, in whatever way.
+        if (const auto* cleared = obstacle->TryGet<ObstacleBase>())
+            batch.Run([&] { EnemyHandbookProgress::RecordObstacleDestroyed(cleared->Data()); });
         // An obstacle of several cells leaves all its tiles, also those that the grenade doesn't cover.
         batch.Run([&] { grid->UnregisterUnitFromGridTile(obstacle); });
         batch.Run([&] { tile->ResetGridUnit(); });

@@ -36,6 +36,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
+#include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/hud/item_status_bar_layout_calculator.h"
 
 #include <algorithm>
@@ -218,8 +219,10 @@ TEST_F(Dragging, EachOutcomeIsAnnouncedOnceAndDoesItsWork) {
     const Ref<ObstacleBase> stone = PutObstacle(*this, "O_Stone", {2, 5});
     StockShop(*this, {std::string(GameBlackBoard::OBSTACLE_CLEANER_ID)});
     EXPECT_EQ(drop(*ShopSlotAt(0).ShopItem(), AimAtCell({2, 2})), "no Placement 0;");
+    const ObstacleDataSO* const record = stone->Data();
     EXPECT_EQ(drop(*ShopSlotAt(0).ShopItem(), AimAtCell({2, 5})), "Placement 0;");
     EXPECT_FALSE(stone);
+    EXPECT_EQ(EnemyHandbookProgress::GetObstacleDestroyCount(record), 1);
 }
 
 TEST_F(Dragging, OfTheUnitsUnderADropTheLargestIsTakenUpAndTheOthersMakeRoom) {
