@@ -176,6 +176,23 @@ TEST_F(DifficultyOfItems, WhatTakesDoubleDamageIsMarkedOnTheBoard) {
     EXPECT_EQ(marked, fragile);
 }
 
+TEST_F(DifficultyOfItems, ARoundsRuleStrikesNowThisGunNowThatOne) {
+    StartOnOpenBoard(*this);
+    ImposeDifficulty(*this, {{"Shop_Weapon_Debuff", "1"}});
+    TowerBase* guns[] = {&PutTower(*this, "T_AK47", {1, 1}), &PutTower(*this, "T_AK47", {7, 1})};
+    std::string struck;
+    for (int round = 0; round < 8; ++round) {
+        StartFight(*this);
+        WinFight(*this);
+        PlayToNextShop(*this);
+        const auto attack = [&](int gun) { return guns[gun]->ReadPropertyValue(EUnitProperty::Atk); };
+        ASSERT_NE(attack(0), attack(1));
+        struck += attack(0) < attack(1) ? 'A' : 'B';
+    }
+    EXPECT_NE(struck.find('A'), std::string::npos) << struck;
+    EXPECT_NE(struck.find('B'), std::string::npos) << struck;
+}
+
 TEST_F(DifficultyOfItems, EveryCharmThatHealsStillHealsWhenRepairsRestoreLess) {
     std::vector<std::string> charms = MembersOf(Family::Charms);
     // Whether a gun steals life is left to chance.

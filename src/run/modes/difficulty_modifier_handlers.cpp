@@ -1,6 +1,7 @@
 #include "run/modes/difficulty_modifier_handlers.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -248,6 +249,11 @@ std::vector<std::int32_t> GetShopDebuffCandidates(SpawnManager& spawner, bool wi
     return ids;
 }
 
+std::uint64_t RoundSeed(const Call& call, std::int32_t round) {
+    const auto run = static_cast<std::uint32_t>(call.manager.CurrentRunState().RandomState.RootSeed);
+    return (std::uint64_t{run} << 32) | static_cast<std::uint32_t>(round);
+}
+
 struct ShopDebuffModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
@@ -256,8 +262,10 @@ struct ShopDebuffModifierHandler final : DifficultyModifierHandler {
         const std::string& id = ModifierId();
         const std::int32_t round = call.context.levelManager->Round();
         if (call.manager.GetRecordedShopDebuffTargets(id, round).empty()) {
-            const auto candidates =
-                GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
+            auto candidates = GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
+            // Over a run its rolls are all odd or all even: of two guns they would always strike the same
+            // one.
+            Random(RoundSeed(call, round)).Shuffle(candidates);
             const auto targets = call.manager.SelectDeterministicEntityIds(Format("{0}:{1}", id, round),
                                                                            candidates, CountOf(call));
             call.manager.RecordShopDebuffTargets(id, round, targets);
