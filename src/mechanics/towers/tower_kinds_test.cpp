@@ -8,6 +8,7 @@
 #include "economy/virtual_coin_manager.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/entities/tower_attack_solver_bullet.h"
+#include "field/physics2d/light_body.h"
 #include "mechanics/genes/economy_charge_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/towers/tower_tag_runtime_service.h"
@@ -592,6 +593,13 @@ TEST_F(TowerKinds, EnemiesWalkOverEveryTrapOfTheCatalogueAndSufferForIt) {
                            "T_FracturedSpike", "T_MartyrSpikes"}) {
         SCOPED_TRACE(id);
         const auto& trap = PutUnit(*this, id, {1, 3}).Get<TowerBase>();
+        EnemyBase& archer = PutEnemy(*this, "Archer", PlaceOf(trap) + Vector2{-3, 0});
+        archer.Rb()->SetBodyType(LightBodyType::Static);
+        Run(1);
+        EXPECT_EQ(archer.Hp(), archer.MaxHp()) << "he only shoots across it";
+        EXPECT_EQ(trap.Hp(), trap.MaxHp());
+        archer.Recycle();
+
         EnemyBase& walker = PutEnemy(*this, "Common", PlaceOf(trap) + Vector2{-2.5f, 0});
         walker.FillHpTo(kDummyHealth);
         ASSERT_TRUE(RunUntil([&] { return HealthLost(walker) > 0; }));

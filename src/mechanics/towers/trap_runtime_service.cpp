@@ -22,6 +22,7 @@
 #include "field/bullets/bullet_world_driver.h"
 #include "field/bullets/explosion.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/detect_target_comp_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/physics2d/light_collider.h"
@@ -170,8 +171,10 @@ private:
         for (const Ref<LightCollider2D>& collider : body_->RefreshTouchColliders()) {
             if (!collider || !collider->IsActiveAndEnabled()) continue;
             physics->Queries().QueryOverlap(collider.Get(), overlaps_);
+            // How far an archer can shoot is no part of him.
             for (const Ref<LightCollider2D>& other : overlaps_)
-                if (other) AddTarget(targets, other->Object().TryGetAbove<EnemyBase>());
+                if (other && !other->TryGet<DetectTargetCompBase>())
+                    AddTarget(targets, other->Object().TryGetAbove<EnemyBase>());
         }
         return targets;
     }
