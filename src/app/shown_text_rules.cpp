@@ -76,6 +76,14 @@ private:
         if (tower.BulletPenetrationNum > 0 && std::regex_search(text, promise, pierces) &&
             promise[2] != ToText(tower.BulletPenetrationNum))
             Report("Tower", key, Format("'{0}' pierces {1} enemies", tower.ID, tower.BulletPenetrationNum));
+        // A gun that loads after each shot never fires at the speed on its card.
+        static const std::regex rests("(Rests |停歇)([0-9.]+)");
+        const bool loadsEachTime =
+            tower.IsGun() && tower.ClipCapacity == 1 && tower.LoadDuration > 0 &&
+            !TowerTooltipCombatUtility::IsChargingTower(tower.MechanismExplanationTypes);
+        if (loadsEachTime &&
+            !(std::regex_search(text, promise, rests) && promise[2] == ToText(tower.LoadDuration)))
+            Report("Tower", key, Format("'{0}' rests {1} s after each shot", tower.ID, tower.LoadDuration));
 
         // The second line gets what the first leaves.
         const std::int32_t firstCount = TowerTooltipDisplayer::CountPlaceholders(tower.MechDescription);

@@ -73,6 +73,8 @@ constexpr PlantedFault kFaults[] = {
     {"Localization/en/Skill", "{0:wound|wounds} to their", "wound to their", "players read \"2 wound\""},
     {"Localization/en/Tower", "T_PhotonRifle_Desc\": \"Its beam pierces 4 enemies",
      "T_PhotonRifle_Desc\": \"Its beam pierces everything", "'T_PhotonRifle' pierces 4 enemies"},
+    {"Localization/zh-Hans/Tower", "晨光。每次射击后停歇1秒", "晨光",
+     "'T_LaserGun' rests 1 s after each shot"},
     {"Localization/en/Prop", "every {0} weight of the gun", "every {0} weight",
      "it doesn't tell whose weight counts"},
     {"SO/Skill/S_WarpPortal", "\"DebugOnly\": true,", "",
