@@ -5,6 +5,7 @@
 #include "engine/scene/object.h"
 #include "engine/scene/world.h"
 #include "engine/storage/files.h"
+#include "engine/storage/persistent_directory.h"
 
 #include <gtest/gtest.h>
 
@@ -235,7 +236,7 @@ TEST(SoundEventId, ReadsPathsAndDigits) {
 }
 
 TEST(WaveFile, DamagedFilesAreRefusedOrPlayedAsFarAsTheyGo) {
-    const FilePath path = std::filesystem::temp_directory_path() / "wyrmhearth_sound_test.wav";
+    const FilePath path = PersistentDirectory() / "sound_test.wav";
     std::string whole(
         "RIFF\x2c\0\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x44\xac\0\0\x88\x58\x01\0\x02\0\x10\0data\x08\0\0\0",
         44);
@@ -255,7 +256,7 @@ TEST(WaveFile, DamagedFilesAreRefusedOrPlayedAsFarAsTheyGo) {
 }
 
 TEST(WaveFile, ALoopGoesBackToThePlaceThatTheFileNames) {
-    const FilePath path = std::filesystem::temp_directory_path() / "wyrmhearth_loop_test.wav";
+    const FilePath path = PersistentDirectory() / "loop_test.wav";
     const auto again = [&](char loopStart) {
         std::string content(
             "RIFF\x70\0\0\0WAVEfmt "
@@ -461,7 +462,7 @@ TEST_F(HeardSoundTest, NothingClicksWhenItIsCutOff) {
 }
 
 TEST_F(HeardSoundTest, LongMusicFromDiskLoopsWithoutAGap) {
-    const FilePath path = std::filesystem::temp_directory_path() / "wyrmhearth_music_test.wav";
+    const FilePath path = PersistentDirectory() / "music_test.wav";
     const auto music = MakeTone(9, 440);
     std::string content(
         "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x44\xac\0\0\x88\x58\x01\0\x02\0\x10\0data", 40);

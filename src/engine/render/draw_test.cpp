@@ -8,6 +8,7 @@
 #include "engine/render/sorting_layers.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/render/testing/picture_test.h"
+#include "engine/storage/persistent_directory.h"
 
 namespace engine {
 namespace {
@@ -382,7 +383,7 @@ TEST_F(Drawing, FastMeshTakesPartialUploadsAndIndexRanges) {
 }
 
 TEST_F(Drawing, ASmallPictureLeavesTheChipWhenItIsNoLongerSeenAndComesBack) {
-    const std::filesystem::path file = std::filesystem::temp_directory_path() / "wyrmhearth_seen.png";
+    const std::filesystem::path file = PersistentDirectory() / "seen.png";
     Bitmap{64, 64, std::vector<Color32>(64 * 64, kGreen)}.Save(file);
     const auto texture = Texture::FromPng(file, {.isReadable = false});
     Sprite sprite("Seen", *texture, {.rect = {0, 0, 64, 64}, .pixelsPerUnit = 64});

@@ -5,6 +5,7 @@
 #include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
+#include "engine/storage/persistent_directory.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +14,7 @@ namespace {
 
 class SpriteFiles : public ::testing::Test {
 protected:
-    SpriteFiles() : folder_(std::filesystem::temp_directory_path() / "wyrmhearth_sprite_files") {
+    SpriteFiles() : folder_(PersistentDirectory() / "sprite_files") {
         std::filesystem::remove_all(folder_);
         for (const char* name : {"Art", "Prefabs", "Materials"}) CreateFolder(folder_ / name);
         Bitmap page{4, 8, std::vector<Color32>(32, {255, 0, 0, 255})};

@@ -240,28 +240,29 @@ TEST_F(Genes, WealthFeedsTheMoneyTree) {
     EXPECT_FLOAT_EQ(Stat(gun), 11);
 }
 
-TEST_F(Genes, ThePrincessShakesCoinsFromATreeThatSheWalksAcross) {
+TEST_F(Genes, ThePrincessShakesCoinsFromTheTreesThatSheWalksAcross) {
     const UnwatchedTime wait(*this);
-    const GridUnit& tree = PutUnit(*this, "P_MoneyTree", {1, 1});
+    // A row without gaps, so that she earns sooner.
+    for (const std::int32_t column : {1, 3, 5, 7, 9}) PutUnit(*this, "P_MoneyTree", {column, 1});
+    const float first = UnitOnCell({1, 1})->GetPosition().x, last = UnitOnCell({9, 1})->GetPosition().x;
     StartEmptyFight(*this);
     SetCoins(0);
     const PlayerController& princess = *PlayerController::MainPlayer();
-    Find<PlayerController>().TeleportTo(tree.GetPosition() - Vector2{2, 0});
+    Find<PlayerController>().TeleportTo(UnitOnCell({1, 1})->GetPosition() - Vector2{2, 0});
     const auto walk = [&](char key, float to) {
         HoldKey(key);
-        const bool isThere = RunUntil([&] { return (princess.BodyPosition().x > to) == (key == 'd'); }, 2);
+        const bool isThere = RunUntil([&] { return (princess.BodyPosition().x > to) == (key == 'd'); }, 10);
         ReleaseKey(key);
         return isThere;
     };
-    // To and fro for the length of four fights.
-    for (double start = World().Clock().Time(); World().Clock().Time() < start + 200;) {
-        ASSERT_TRUE(walk('d', tree.GetPosition().x + 1.5f));
-        ASSERT_TRUE(walk('a', tree.GetPosition().x - 1.5f));
+    for (int turn = 0; turn < 100; ++turn) {
+        ASSERT_TRUE(walk('d', last + 1.5f));
+        ASSERT_TRUE(walk('a', first - 1.5f));
     }
     CoinManager::Instance()->CreditPickupsInFlight();
-    EXPECT_GE(CoinManager::Instance()->Coin(), 2);
-    // It may earn its price back in that time, no sooner.
-    EXPECT_LE(CoinManager::Instance()->Coin(), 8 + 4);
+    // One for each hundred of 2000 tiles. Luck alone leaves these bounds once in a thousand times.
+    EXPECT_GE(CoinManager::Instance()->Coin(), 8);
+    EXPECT_LE(CoinManager::Instance()->Coin(), 36);
 }
 
 TEST_F(Genes, ALuckyKeyOpensASafeTwiceWhenTheShopOpens) {
