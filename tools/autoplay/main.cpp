@@ -13,6 +13,7 @@
 #include <atomic>
 #include <cstdio>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 namespace game::autoplay {
@@ -43,8 +44,12 @@ int PlayHere(const Options& options) {
     LimitMemory();
     ShowAllOnConsole(false);
     const WorkerLimit workers(std::max(1, options.workers));
-    const TemporaryDataFolder scratch;
-    if (!options.dataFolder.empty()) SetPersistentDirectory(options.dataFolder);
+    // A game that is to be killed would leave a folder of its own behind.
+    std::optional<TemporaryDataFolder> scratch;
+    if (options.dataFolder.empty())
+        scratch.emplace();
+    else
+        SetPersistentDirectory(options.dataFolder);
     const JsonValue result = kTrials.at(options.trial)(options);
     ThrowIfErrorWasLogged();
     Tell(result);
