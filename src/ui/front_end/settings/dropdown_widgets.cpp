@@ -85,7 +85,10 @@ void FuckDropdown::OnUpdate() {
 }
 
 void FuckDropdown::UpdateHoveredItemFromListRaycast() {
-    currentListRaycaster_->CollectHits(Input::Shared().Pointer(), raycastResults_);
+    const Input& input = Input::Shared();
+    raycastResults_.clear();
+    // A finger points at nothing until it taps, and the unseen mouse may rest on any row.
+    if (!input.IsTouchMode()) currentListRaycaster_->CollectHits(input.Pointer(), raycastResults_);
     const Toggle* hovered =
         raycastResults_.empty() ? nullptr : raycastResults_.front().object->TryGetAbove<Toggle>();
     for (const Item& item : currentListToggles_) ApplyToggleHoverState(item, item.toggle == hovered);

@@ -2,9 +2,11 @@
 #include "core/language/localization_kit.h"
 #include "engine/language/language.h"
 #include "engine/storage/preferences.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/slider.h"
+#include "engine/ui/widgets/toggle.h"
 #include "engine/window/screen.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
@@ -153,6 +155,27 @@ TEST_F(Settings, ChoicesTakeEffectAndOutliveTheProcess) {
     EXPECT_EQ(DisplayPreferences::GetScreenMode(), ScreenMode::Windowed);
     Escape();
     EXPECT_NEAR(Find("BGMVolume/Slider").Get<Slider>().Value(), 0.5f, 0.02f);
+}
+
+TEST_F(Settings, AListThatAFingerOpensLightsNoRowUnderTheUnseenMouse) {
+    StartAtFirstShop(*this);
+    Escape();
+    const auto row = [this]() -> const SceneObject& { return Find("Item 1: 简体中文"); };
+    const auto look = [&] {
+        return dynamic_cast<Image&>(*row().Get<Toggle>().TargetGraphic()).ShownSprite();
+    };
+    Press("LanguageChoice/Dropdown");
+    const auto plain = look();
+    const Aim place = Aim::OnScreen(Aim(row()).Pixel(World()));
+    MoveTo(place);
+    Step(2);
+    EXPECT_NE(look(), plain);
+    Click(Aim::OnScreen({640, 60}));
+    Run(0.5);
+    MoveTo(place);
+    Tap(Find("LanguageChoice/Dropdown"));
+    Run(0.5);
+    EXPECT_EQ(look(), plain);
 }
 
 TEST_F(Settings, VolumesResolutionAndKeysWorkAtOnceAndAfterARestart) {
