@@ -12,8 +12,10 @@
 
 namespace game {
 
+// Locked ground and stones lie on tiles as well, and what makes all units heavier changes them too. Nobody
+// wants to read it there.
 bool LinkAuxiliaryTexts::MayShow(const SceneObject* object, bool ignoreScope) const {
-    return manager_.CanShowAuxiliaryFloatingText(object, ignoreScope) &&
+    return manager_.CanShowAuxiliaryFloatingText(object, ignoreScope) && object->TryGet<FieldItem>() &&
            LinkManager::IsPlacedGridUnit(object);
 }
 

@@ -12,6 +12,7 @@
 #include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "field/entities/detect_target_comp_base.h"
+#include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
@@ -24,7 +25,10 @@
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "testing/family_trial.h"
+#include "testing/play_grid.h"
 #include "testing/play_mechanisms.h"
+#include "testing/play_shop.h"
+#include "testing/play_skills.h"
 #include "testing/play_units.h"
 
 #include <gmock/gmock.h>
@@ -90,6 +94,21 @@ TEST_F(LinkRules, ARequestDuringAnUpdateRunsOneMorePassAndEndlessRequestsFail) {
     EXPECT_THROW(Links().UpdateLinks(), Error);
     EXPECT_EQ(calls, LinkManager::MaxLinkPropagationPasses);
     EXPECT_FALSE(Links().IsUpdatingLinks());
+}
+
+TEST_F(LinkRules, NoWeightRisesFromLockedGround) {
+    StartAtFirstShop(*this);
+    GrantSkill(*this, "S_Cotton");
+    ReadRisingTexts();
+    std::ptrdiff_t told = 0;
+    for (int bought = 0; bought < 5; ++bought) {
+        Drag(DropIntoTray(*this, "T_Pistol"), Aim::InWorld(FreeSpot()));
+        const Texts texts = TakeTexts();
+        const std::ptrdiff_t now = std::ranges::count(texts, "Weight -1");
+        EXPECT_LE(now, std::ssize(World().FindAll<FieldItem>()));
+        told += now;
+    }
+    EXPECT_GT(told, 0);
 }
 
 TEST_F(LinkRules, WeightRisesInWholeNumbersAndOncePerMove) {
