@@ -45,7 +45,8 @@ constexpr std::string_view kTable = "Tooltip";
 constexpr LayoutPadding kDefaultPadding{30, 30, 30, 30};
 constexpr float kSpareHeight = 120, kLeastHeight = 80, kMostHeight = 640;
 constexpr float kCanvasMargin = 12;
-constexpr float kLeastFontSize = 20;
+// Small enough for all custom rules at once.
+constexpr float kLeastFontSize = 19;
 
 // By how much a span must move to lie within another; its lower end wins.
 float PushInside(float min, float max, float limitMin, float limitMax) {

@@ -1,3 +1,4 @@
+#include "engine/language/language.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
@@ -14,12 +15,15 @@
 #include "run/hud/enemy_enhance_progress_tooltip.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/setup/custom_difficulty_selection_panel.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "testing/play_texts.h"
 #include "testing/play_units.h"
 #include "tutorials/dialogue/dialogue_panel.h"
@@ -346,6 +350,30 @@ TEST_F(DifficultyBadge, ItShowsTheTierAndListsWhatIsHarder) {
         Tap(badge);
         Run(0.5);
         EXPECT_EQ(badge.tooltip->tooltip->IsActive(), isShown);
+    }
+}
+
+TEST_F(DifficultyBadge, ItListsAllCustomRulesAtOnce) {
+    StartInCamp(*this, {}, [] { UnlockForChoice({}, false); });
+    OpenTeleporter(*this);
+    Click(Find("DifficultyPrevButton"));
+    Run(0.5);
+    Click(Find("CustomDifficultyButton"));
+    Run(0.5);
+    for (CustomDifficultyModifierItem* rule : World().FindAll<CustomDifficultyModifierItem>())
+        rule->SetLevel(100);
+    Click(Find("Panel/Confirm"));
+    Run(0.5);
+    PressKey(key::kReturn);
+    WaitForShop(*this);
+    const auto& badge = Find<DifficultyIndicator>();
+    MoveTo(badge);
+    for (const char* language : {"en", "zh-Hans"}) {
+        Language::Shared().Select(Language::Shared().FindLocale(language));
+        Run(0.5);
+        const ScrollView& list = *badge.tooltip->Object().TryGetBelow<ScrollView>();
+        EXPECT_LE(list.Content()->Transform().MakeRect().Size().y, list.Transform().MakeRect().Size().y)
+            << language;
     }
 }
 
