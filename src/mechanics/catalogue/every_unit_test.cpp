@@ -19,6 +19,7 @@
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "save/save_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -161,6 +162,9 @@ protected:
         for (std::int32_t i = 0; i < std::ssize(watched_); ++i)
             watched_[i]->GetPersistenceBinding()->SetEntityID(kFirstNumber + 1 + i);
 
+        // Nobody else would step on it here.
+        const auto traps = MembersOf(Family::Traps);
+        const bool isTrap = std::ranges::count(traps, id) > 0;
         Outcome outcome;
         StartEmptyFight(*this);
         CeaseFire(*this);
@@ -173,6 +177,8 @@ protected:
                          NearestPlaceToStand(*this, {-4.5f + static_cast<float>(second), -1.4f}, {0, 1}))
                     .MultiplyHp(60, true);
             PutEnemy(*this, "Common", {-6.3f, -2.5f}).SetHp(5);
+            if (isTrap && second % 4 == 1)
+                PutEnemy(*this, "Common", subject.GetPosition()).MultiplyHp(60, true);
             if (second >= 4) Stir(second);
             for (int twelfth = 1; twelfth <= 12; ++twelfth) {
                 KeepAlive();
