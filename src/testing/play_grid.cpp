@@ -60,15 +60,41 @@ std::vector<Vector2Int> CellsHeldBy(const GridUnit& unit) {
     return cells;
 }
 
-GridUnit& PutUnit(GameDriver& game, const std::string& id, Vector2Int cell, int quarterTurns) {
-    GridUnitManager& units = *Ref(GridUnitManager::Instance());
-    GridUnit& unit = *Ref(units.SpawnUnit(nullptr, id, {}, false));
-    unit.CellsGroup()->Rotate90Clockwise(quarterTurns);
-    unit.SetPosition(Board().GridPosToWorldPos(cell) - unit.CellsGroup()->BottomLeftOffset());
-    units.RegisterUnitToGridTile(&unit);
+static void Settle(GameDriver& game, GridUnit& unit) {
+    GridUnitManager::Instance()->RegisterUnitToGridTile(&unit);
     LinkManager::Instance()->UpdateLinks();
     game.Step(2);
+}
+
+GridUnit& PutUnit(GameDriver& game, const std::string& id, Vector2Int cell, int quarterTurns) {
+    GridUnit& unit = *Ref(Ref(GridUnitManager::Instance())->SpawnUnit(nullptr, id, {}, false));
+    unit.CellsGroup()->Rotate90Clockwise(quarterTurns);
+    unit.SetPosition(Board().GridPosToWorldPos(cell) - unit.CellsGroup()->BottomLeftOffset());
+    Settle(game, unit);
     return unit;
+}
+
+static bool HasRoom(const GridCellsGroup& shape) {
+    for (const Vector2Int part : shape.GetAllValidGridPos()) {
+        Vector2Int cell;
+        Board().TryWorldPosToGridPosNoClamp(shape.GridPosToWorldPos(part), cell);
+        if (const GridTile* tile = Board().GetTileByGridPos(cell); !tile || tile->gridUnit) return false;
+    }
+    return true;
+}
+
+GridUnit& PutUnitNear(GameDriver& game, const std::string& id, Vector2 place) {
+    std::vector<Vector2> corners;
+    for (const Ref<GridTile>& tile : Board().gridTiles) corners.push_back(tile->Transform().Position().XY());
+    std::ranges::stable_sort(corners, {}, [place](Vector2 corner) { return Distance(corner, place); });
+    GridUnit& unit = *Ref(Ref(GridUnitManager::Instance())->SpawnUnit(nullptr, id, {}, false));
+    for (const Vector2 corner : corners) {
+        unit.SetPosition(corner - unit.CellsGroup()->BottomLeftOffset());
+        if (!HasRoom(*unit.CellsGroup())) continue;
+        Settle(game, unit);
+        return unit;
+    }
+    throw Error(ErrorKind::InvalidOperation, "The board has no room for " + id);
 }
 
 ObstacleBase& PutObstacle(GameDriver& game, std::string_view id, Vector2Int cell) {

@@ -27,6 +27,8 @@ std::vector<Vector2Int> CellsHeldBy(const GridUnit& unit);
 
 // Sets a new tower or gene down, turned clockwise, with the bottom left corner of its footprint on `cell`.
 GridUnit& PutUnit(GameDriver& game, const std::string& id, Vector2Int cell, int quarterTurns = 0);
+// As near to that place as there is room.
+GridUnit& PutUnitNear(GameDriver& game, const std::string& id, Vector2 place);
 ObstacleBase& PutObstacle(GameDriver& game, std::string_view id, Vector2Int cell);
 
 // Empty while every unit holds exactly the tiles under it. Ask it only while nothing is being dragged.

@@ -3,10 +3,8 @@
 #include "catalog/records/skill_data.h"
 #include "combat/content/definitions/content_catalog.h"
 #include "engine/content/assets.h"
-#include "field/grid/grid_map_manager.h"
-#include "field/grid/grid_unit_manager.h"
+#include "field/grid/grid_unit.h"
 #include "field/obstacles/unlock_chunk_manager.h"
-#include "mechanics/links/link_manager.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "testing/play_grid.h"
@@ -28,30 +26,6 @@ std::vector<std::string> Deal(const std::vector<std::string>& all, std::uint32_t
     return hand;
 }
 
-bool HasRoom(const GridCellsGroup& shape) {
-    for (const Vector2Int part : shape.GetAllValidGridPos()) {
-        Vector2Int cell;
-        Board().TryWorldPosToGridPosNoClamp(shape.GridPosToWorldPos(part), cell);
-        if (const GridTile* tile = Board().GetTileByGridPos(cell); !tile || tile->gridUnit) return false;
-    }
-    return true;
-}
-
-// As near to the dragon as there is room, so that the units touch each other.
-void PutNearDragon(const std::string& id) {
-    std::vector<Vector2> places;
-    for (const Ref<GridTile>& tile : Board().gridTiles) places.push_back(tile->Transform().Position().XY());
-    std::ranges::stable_sort(
-        places, {}, [dragon = DragonUnit().GetPosition()](Vector2 place) { return Distance(place, dragon); });
-    GridUnitManager& units = *GridUnitManager::Instance();
-    GridUnit& unit = *Ref(units.SpawnUnit(nullptr, id, {}, false));
-    for (const Vector2 place : places) {
-        unit.SetPosition(place - unit.CellsGroup()->BottomLeftOffset());
-        if (HasRoom(*unit.CellsGroup())) return units.RegisterUnitToGridTile(&unit);
-    }
-    ThrowInvalidOperation("The board has no room for " + id + "; ask for fewer gifts.");
-}
-
 }  // namespace
 
 void GiveGifts(GameDriver& game, const Options& options) {
@@ -70,11 +44,9 @@ void GiveGifts(GameDriver& game, const Options& options) {
     game.Find<UnlockChunkManager>().OpenAllChunks();
     game.Run(1);
     const auto count = static_cast<std::size_t>(options.gifts);
-    for (const std::string& id : Deal(units, options.seed, count)) {
-        PutNearDragon(id);
-        LinkManager::Instance()->UpdateLinks();
-        game.Step(2);
-    }
+    // So the units touch each other.
+    for (const std::string& id : Deal(units, options.seed, count))
+        PutUnitNear(game, id, DragonUnit().GetPosition());
     for (const std::string& id : Deal(skills, options.seed, count / 2))
         if (!SkillManager::Instance()->FindSkillById(id)) GrantSkill(game, id);
     game.Run(1);
