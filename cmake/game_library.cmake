@@ -32,13 +32,18 @@ function(_game_sources folder out_files out_tests out_benches)
     set(${out_benches} ${benches} PARENT_SCOPE)
 endfunction()
 
+# With GAME_JOIN these precompiled headers also hold what many of the gameplay's files read.
+set(GAME_WIDER_HEADERS "^precompiled_(game|tests)$")
+
 # HEADER is the precompiled header that the sources are compiled with: see src/precompiled.
 function(_game_objects name header)
     if(GAME_JOIN)
         add_library(${name} OBJECT)
         string(REPLACE ";" "\n" list "${ARGN}")
         file(WRITE ${CMAKE_BINARY_DIR}/joined/${name}/list "${list}")
-        set_property(GLOBAL APPEND PROPERTY GAME_JOINED ${name})
+        set(wider ${header})
+        list(FILTER wider INCLUDE REGEX "${GAME_WIDER_HEADERS}")
+        set_property(GLOBAL APPEND PROPERTY GAME_JOINED "${wider}:${name}")
         # A changed file may use a word that another of its group keeps to itself.
         set_property(DIRECTORY ${CMAKE_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${ARGN})
     else()
@@ -212,6 +217,7 @@ function(_game_join)
     get_property(names GLOBAL PROPERTY GAME_JOINED)
     execute_process(COMMAND ${NODE_PROGRAM} ${CMAKE_SOURCE_DIR}/cmake/join_files.mjs ${CMAKE_SOURCE_DIR}/src
                             ${CMAKE_BINARY_DIR}/joined ${names} COMMAND_ERROR_IS_FATAL ANY)
+    list(TRANSFORM names REPLACE "^.*:" "")
     foreach(name IN LISTS names)
         file(GLOB files ${CMAKE_BINARY_DIR}/joined/${name}/*.cpp)
         target_sources(${name} PRIVATE ${files})

@@ -1,13 +1,15 @@
 // Joins source files, so that a compiler reads and instantiates once what several of them need. Each file that it
 // writes includes some others of one library:
 //
-//   node cmake/join_files.mjs ROOT OUT LIBRARY…
+//   node cmake/join_files.mjs ROOT OUT [HEADER]:LIBRARY…
 //
-// OUT/LIBRARY/list names a library's sources, a line each; its joined files are written beside that.
+// OUT/LIBRARY/list names a library's sources, a line each; its joined files are written beside that. OUT/HEADER.h names
+// what many of the joined files read that share the precompiled HEADER, so that it needn't be read again for each.
 //
 // A source file may give its own helpers any name, as if it were compiled alone. So only files are joined of which none
 // uses a word that another keeps to itself: the names in its unnamed namespaces, its aliases, constants and macros. What
-// a `using namespace` brings in is only handed on to files that say the same and read no further headers.
+// a `using namespace` brings in is only handed on to files that say the same and read no further headers. And a header is
+// only precompiled for all where it declares nothing that one of them, which doesn't read it, keeps to itself.
 import { existsSync, readFileSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -15,10 +17,13 @@ import { pathToFileURL } from 'node:url';
 // More would save little, and leave the last processor alone with the last file.
 const kMostBytes = 64 * 1024;
 
+// The part of the joined files that must read a header for it to be precompiled.
+const kMany = 1 / 3;
+
 const kWords = /[A-Za-z_]\w*|::|->|[^\s\w]|\d[\w.']*/g;
 
 const kKeywords = new Set(['alignas', 'auto', 'bool', 'char', 'class', 'const', 'constexpr', 'constinit', 'double', 'enum',
-    'explicit', 'final', 'float', 'inline', 'int', 'operator', 'static', 'struct', 'template', 'typename', 'union',
+    'explicit', 'final', 'float', 'inline', 'int', 'operator', 'static', 'static_assert', 'struct', 'template', 'typename', 'union',
     'unsigned', 'void']);
 
 function wordsOf(text) {
@@ -33,7 +38,7 @@ function withoutTexts(source) {
 const isName = (word) => word !== undefined && /^[A-Za-z_]/.test(word);
 
 // The names that a declaration at namespace scope makes. One too many does no harm: it only keeps two files apart.
-function declaredNames(statement) {
+function declaredNames(statement, withOnlyNamed = false) {
     let words = statement;
     for (let depth = 0, i = 1; words[0] === 'template' && i < words.length; ++i) {
         if (words[i] === '<') ++depth;
@@ -43,9 +48,11 @@ function declaredNames(statement) {
     if (kind >= 0 && !words.slice(0, kind).includes('(')) {
         // All of the game's code may leave out `engine::` anyway.
         if (words[kind] === 'using' && words[kind + 2] !== '=') return words[kind + 1] === 'engine' ? [] : [words.at(-1)];
-        const name = words.slice(kind + 1).find((word) => isName(word) && !kKeywords.has(word));
+        const at = words.findIndex((word, i) => i > kind && isName(word) && !kKeywords.has(word));
+        if (words[at + 1] === '::') return [];  // a type within another
+        const name = words[at];
         const isOnlyNamed = words[kind] !== 'using' && !words.includes('{');
-        return name === undefined || isOnlyNamed ? [] : [name];
+        return name === undefined || (isOnlyNamed && !withOnlyNamed) ? [] : [name];
     }
     const names = [];
     let depth = 0;
@@ -67,8 +74,10 @@ function declaredNames(statement) {
     return names;
 }
 
-// What a file says: the words it uses without naming their owner, those that are its own, and its `using namespace`.
+// What a file says: the words it uses without naming their owner, those that it declares outside of types and functions,
+// those of them that are its own, and its `using namespace`.
 function describe(source) {
+    const declared = new Set();
     const own = new Set();
     const opened = new Set();
     const text = withoutTexts(source.replace(/\\\n/g, ' ')).replace(/^[ \t]*#(.*)$/gm, (_, line) => {
@@ -90,6 +99,7 @@ function describe(source) {
         if (brought) opened.add(statement.join(' '));
         const hidden = spaces.includes(true) || ['static', 'constexpr', 'const', 'using', 'namespace'].includes(statement[0]);
         const isType = ['struct', 'class', 'enum', 'union', 'template'].includes(statement[0]);
+        if (!brought) for (const name of declaredNames(statement, true)) declared.add(name);
         if (!brought && (hidden || isType)) for (const name of declaredNames(statement)) own.add(name);
         statement = [];
     };
@@ -120,7 +130,8 @@ function describe(source) {
             statement.push(word);
         }
     }
-    return { own, used, opened };
+    for (const name of own) declared.add(name);
+    return { declared, own, used, opened };
 }
 
 // The headers that a file reads, and which of them say a given word.
@@ -135,10 +146,11 @@ export class Headers {
         if (this.read.has(path)) return this.read.get(path);
         const file = join(this.root, path);
         const source = existsSync(file) ? readFileSync(file, 'utf8') : null;
-        const header = source === null ? null : { includes: includesOf(source) };
+        const said = source === null ? null : describe(source);
+        const header = said && { includes: includesOf(source), declared: said.declared };
         this.read.set(path, header);
         if (header)
-            for (const word of describe(source).used) {
+            for (const word of said.used) {
                 if (!this.saying.has(word)) this.saying.set(word, new Set());
                 this.saying.get(word).add(path);
             }
@@ -155,6 +167,14 @@ export class Headers {
             open.push(...this.#find(path).includes);
         }
         return all;
+    }
+
+    declared(path) {
+        return this.#find(path).declared;
+    }
+
+    behind(path) {
+        return this.of(this.#find(path).includes.map((each) => `#include "${each}"`).join('\n'));
     }
 }
 
@@ -179,7 +199,7 @@ export function group(files, saying, mostBytes = kMostBytes) {
         let chosen = groups.find((each) => each.bytes + file.bytes <= mostBytes &&
             hearsNothingNew(each, file) && !meet(each, file, saying) && !meet(file, each, saying));
         if (!chosen) groups.push(chosen = { files: [], bytes: 0, own: new Set(), used: new Set(), opened: new Set(), headers: new Set() });
-        chosen.files.push(file.path);
+        chosen.files.push(file);
         chosen.bytes += file.bytes;
         for (const part of ['own', 'used', 'opened', 'headers']) for (const word of file[part]) chosen[part].add(word);
     }
@@ -193,20 +213,39 @@ export function readFiles(headers, paths) {
     });
 }
 
+// The headers that many of the groups read and that declare nothing that a file keeps to itself. All files read `always`.
+export function shared(groups, headers, always = new Set()) {
+    const readers = new Map();
+    for (const files of groups)
+        for (const header of new Set(files.flatMap((file) => [...file.headers]))) readers.set(header, (readers.get(header) ?? 0) + 1);
+    const files = groups.flat();
+    const isSafe = (header) => always.has(header) || files.every((file) => file.headers.has(header) || ![...headers.declared(header)].some((name) => file.own.has(name)));
+    const many = [...readers].filter(([header, count]) => count >= groups.length * kMany).map(([header]) => header);
+    const unsafe = new Set(many.filter((header) => !isSafe(header)));
+    return many.filter((header) => header.endsWith('.h') && [header, ...headers.behind(header)].every((each) => !unsafe.has(each))).sort();
+}
+
+// An unchanged file keeps its time, so that nothing is compiled anew.
+function write(file, paths) {
+    const text = paths.map((path) => `#include "${path}"\n`).join('');
+    if (!existsSync(file) || readFileSync(file, 'utf8') !== text) writeFileSync(file, text);
+}
+
 function main(root, out, ...libraries) {
     const headers = new Headers(root);
-    for (const library of libraries) {
+    const sharing = new Map();
+    for (const [header, library] of libraries.map((each) => each.split(':'))) {
         const folder = join(out, library);
         const paths = readFileSync(join(folder, 'list'), 'utf8').split('\n').filter(Boolean).map((path) => relative(root, path));
-        const written = group(readFiles(headers, paths), headers.saying).map((joined, i) => {
-            const name = `joined_${i + 1}.cpp`;
-            const text = joined.map((path) => `#include "${path}"\n`).join('');
-            const file = join(folder, name);
-            // An unchanged one keeps its time, so that nothing is compiled anew.
-            if (!existsSync(file) || readFileSync(file, 'utf8') !== text) writeFileSync(file, text);
-            return name;
-        });
-        for (const name of readdirSync(folder)) if (name.endsWith('.cpp') && !written.includes(name)) rmSync(join(folder, name));
+        const groups = group(readFiles(headers, paths), headers.saying);
+        const names = groups.map((joined, i) => `joined_${i + 1}.cpp`);
+        groups.forEach((joined, i) => write(join(folder, names[i]), joined.map((file) => file.path)));
+        for (const name of readdirSync(folder)) if (name.endsWith('.cpp') && !names.includes(name)) rmSync(join(folder, name));
+        if (header) sharing.set(header, [...(sharing.get(header) ?? []), ...groups]);
+    }
+    for (const [header, groups] of sharing) {
+        const always = headers.of(`#include "${header.replace('_', '/')}.h"`);
+        write(join(out, `${header}.h`), shared(groups, headers, always));
     }
 }
 

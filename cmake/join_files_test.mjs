@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { group, Headers, readFiles } from './join_files.mjs';
+import { group, Headers, readFiles, shared } from './join_files.mjs';
 
 // Whether each pair may be compiled as one file, in this order.
 const kPairs = [
@@ -37,6 +37,36 @@ test('joins only files of which none takes a name for another', () => {
             writeFileSync(join(root, 'b.cpp'), second);
             const headers = new Headers(root);
             assert.equal(group(readFiles(headers, ['a.cpp', 'b.cpp']), headers.saying).length, together ? 1 : 2, what);
+        }
+    } finally {
+        rmSync(root, { recursive: true });
+    }
+});
+
+// What two of three files read, and whether it may be precompiled for the third too.
+const kHeaders = [
+    ['a type', 'struct Touch {};', 'int a;', true],
+    ['a type that the third has too', 'struct Touch {};', 'namespace { struct Touch {}; }', false],
+    ['the same, only named', 'class Touch;', 'namespace { void Touch() {} }', false],
+    ['a function that the third has too', 'int Count(int);', 'namespace { int Count(float) { return 1; } }', false],
+    ['a member of that name', 'struct Touch { int Count(); };', 'namespace { int Count() { return 1; } }', true],
+    ['a part of a type', 'struct Touch { struct Part; };', 'struct Touch::Part {};', true],
+    ['behind it a type that the third has too', '#include "deep/finger.h"', 'namespace { struct Finger {}; }', false],
+];
+
+test('precompiles what many read, unless it takes a name from another', () => {
+    const root = mkdtempSync(join(tmpdir(), 'join_files'));
+    try {
+        mkdirSync(join(root, 'deep'));
+        writeFileSync(join(root, 'deep/finger.h'), 'struct Finger {};');
+        for (const [what, header, third, isShared] of kHeaders) {
+            writeFileSync(join(root, 'touch.h'), header);
+            writeFileSync(join(root, 'a.cpp'), '#include "touch.h"');
+            writeFileSync(join(root, 'b.cpp'), '#include "touch.h"');
+            writeFileSync(join(root, 'c.cpp'), third);
+            const headers = new Headers(root);
+            const groups = readFiles(headers, ['a.cpp', 'b.cpp', 'c.cpp']).map((file) => [file]);
+            assert.equal(shared(groups, headers).includes('touch.h'), isShared, what);
         }
     } finally {
         rmSync(root, { recursive: true });
