@@ -172,8 +172,18 @@ void ShopController::RefreshAllShopItems() {
     SpawnAllShopUnits();
 }
 
+bool ShopController::AreAllOffersKept() const {
+    return !ForceAllDiscounts && shopPoolCommands_.empty() &&
+           std::ranges::all_of(slots_, [](const auto& slot) { return slot->Locked(); });
+}
+
 bool ShopController::RefreshAllShopItemsManually() {
     if (IsDraggingAnyGridUnit()) return false;
+    // The player would pay for the same offers.
+    if (AreAllOffersKept()) {
+        for (const auto& slot : slots_) slot->PlayShakeEffect();
+        return false;
+    }
     refusedOffers_ = GetCurrentShopItemIdsExcept(nullptr);
     RefreshAllShopItems();
     refusedOffers_.clear();

@@ -57,7 +57,8 @@ public:
 
     // ---- offers
     void RefreshAllShopItems();
-    // The player's reroll; its button takes the coins. Refused while a unit is being dragged.
+    // The player's reroll; its button takes the coins. Refused while a unit is being dragged, and where all
+    // offers are locked.
     bool RefreshAllShopItemsManually();
     // The unlocked slots must be empty.
     void SpawnAllShopUnits();
@@ -95,6 +96,7 @@ public:
     void OnStart() override;
 
 private:
+    bool AreAllOffersKept() const;
     void RemoveUnlockedOffers();
     std::optional<ShopPoolCommand> TakePoolCommand();
     void PlacePoolCommand(const ShopPoolCommand& command);

@@ -172,6 +172,17 @@ TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
     EXPECT_EQ(locked, ShopSlotAt(1).ShopItem());
 }
 
+TEST_F(Shop, ARerollOfNothingButLockedOffersCostsNothing) {
+    Open(5);
+    StockShop(*this, {"T_Pistol", "P_Scope", "P_LuckyClip", "T_Gatling", "P_SpearHead"});
+    for (const auto& slot : Store().Slots()) Click(*slot->costButton);
+    Click(*Store().RefreshBtn());
+    EXPECT_EQ(Coins().Coin(), 5);
+    Click(*ShopSlotAt(1).costButton);
+    Click(*Store().RefreshBtn());
+    EXPECT_EQ(Coins().Coin(), 4);
+}
+
 TEST_F(Shop, TheDoubleOfALockedOfferMayBeOfferedButOnlyOnce) {
     Open();
     StockShop(*this, {"T_Pistol"});
