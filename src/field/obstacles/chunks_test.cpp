@@ -84,7 +84,10 @@ TEST_F(Chunks, APhaseEndsWhenItsOfferIsGoneBeforeTheCountIsReached) {
 TEST_F(Chunks, AnOpenBoardAsksForNothing) {
     StartOnOpenBoard(*this);
     LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
-    EXPECT_TRUE(PhaseEnds());
+    EXPECT_TRUE(RunUntil([&] {
+        EXPECT_EQ(TryFind("ChunkInterface/Prompt"), nullptr);
+        return LevelManager::CurrentState() != LevelState::OpenChunk;
+    }));
 }
 
 // The princess's shovel opens land in a fight.

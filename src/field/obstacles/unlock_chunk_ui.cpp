@@ -114,8 +114,10 @@ SceneObject& UnlockChunkUI::BuildPlainSkipButton(SceneObject& parent) const {
 void UnlockChunkUI::ShowUI() {
     // The requirement is known only once the offer has been made.
     if (_chunkManager) _chunkManager->PrepareOpenPhasePreview();
-    if (_uiRoot) _uiRoot->SetActive(true);
-    UpdateChunkCountText(0, _chunkManager ? _chunkManager->RequiredChunksToOpen() : 0, true);
+    const std::int32_t required = _chunkManager ? _chunkManager->RequiredChunksToOpen() : 0;
+    // From some late round on, no tile is locked any more.
+    if (_uiRoot) _uiRoot->SetActive(required > 0);
+    UpdateChunkCountText(0, required, true);
 }
 
 void UnlockChunkUI::HideUI() {
