@@ -21,6 +21,7 @@ class CombinableUnit;
 class GridTile;
 class GridUnitEnhanceMarkController;
 class GridUnitOverlaySystem;
+class StorageBoxItem;
 class UnitLikeness;
 
 // The player's hand. A picked unit stays where it stood, off its tiles, while a copy of it follows the
@@ -97,6 +98,8 @@ public:
     bool CheckCanSell() const;
     bool CheckCanStore() const;
     bool CheckCanCombine() const;
+    // Whom a release would combine the held unit with; null when it wouldn't combine.
+    CombinableUnit* FindCombinationPartner() const;
     GridUnit* FindCoatingTargetFromDrag() const;
     static std::string GetCoatingID(const GridUnit* unit);
     static bool CheckIsCoating(const GridUnit* unit);
@@ -149,6 +152,8 @@ private:
     bool IsObstacleCleanerHeld() const;
     std::vector<GridTile*> GetOverlayTiles(const GridCellsGroup& footprint) const;
     std::vector<GridUnit*> GetOverlayUnits(const GridCellsGroup& footprint) const;
+    StorageBoxItem* FindStoredPartner() const;
+    CombinableUnit* FindCoveredPartner() const;
     std::vector<CombinableUnit*> GetOverlayCombinableUnits(const CombinableUnit* main,
                                                            const GridCellsGroup& footprint) const;
 

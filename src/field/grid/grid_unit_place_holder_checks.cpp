@@ -5,6 +5,7 @@
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/base/scratch_list.h"
 #include "engine/bodies/bodies.h"
@@ -206,11 +207,34 @@ bool GridUnitPlaceHolder::CheckCanStore() const {
 }
 
 bool GridUnitPlaceHolder::CheckCanCombine() const {
+    return FindCoveredPartner() != nullptr;
+}
+
+// The first in the footprint's order, as in the combination itself.
+CombinableUnit* GridUnitPlaceHolder::FindCoveredPartner() const {
     const CombinationManager* combinations = CombinationManager::TryGetExisting();
-    return combinations &&
-           std::ranges::any_of(GetCurrentOverlayCombinableUnits(), [&](CombinableUnit* partner) {
-               return combinations->CheckCanCombine(selectedCombinableUnit.Get(), partner);
-           });
+    if (!combinations) return nullptr;
+    const std::vector<CombinableUnit*> covered = GetCurrentOverlayCombinableUnits();
+    const auto found = std::ranges::find_if(covered, [&](CombinableUnit* partner) {
+        return combinations->CheckCanCombine(selectedCombinableUnit.Get(), partner);
+    });
+    return found == covered.end() ? nullptr : *found;
+}
+
+StorageBoxItem* GridUnitPlaceHolder::FindStoredPartner() const {
+    const CombinationManager* combinations = CombinationManager::TryGetExisting();
+    if (!combinations || !selectedCombinableUnit || selectedUnit->UnitType() == GridUnitType::Basement)
+        return nullptr;
+    std::vector<CombinableUnit*> candidates;
+    CollectStorageBoxOverlapCombinableUnits(candidates);
+    return StorageCombinationTargetQuery::FindNearestCompatible(selectedUnit.Get(), dragUnit->Position(),
+                                                                candidates, combinations);
+}
+
+CombinableUnit* GridUnitPlaceHolder::FindCombinationPartner() const {
+    if (!isSelected || !selectedUnit) return nullptr;
+    if (const StorageBoxItem* stored = FindStoredPartner()) return stored->CombinableUnit();
+    return targetTiles.empty() ? nullptr : FindCoveredPartner();
 }
 
 GridUnit* GridUnitPlaceHolder::FindCoatingTargetFromDrag() const {

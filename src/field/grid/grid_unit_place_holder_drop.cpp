@@ -15,7 +15,6 @@
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_overlay_system.h"
 #include "field/grid/grid_unit_place_holder.h"
-#include "field/grid/storage_combination_target_query.h"
 #include "field/grid/unit_likeness.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
@@ -171,15 +170,10 @@ bool GridUnitPlaceHolder::TryHandleSurvivorEquip() {
 }
 
 bool GridUnitPlaceHolder::TryHandleStorageBoxCombination() {
-    CombinationManager* combinations = CombinationManager::TryGetExisting();
-    if (selectedUnit->UnitType() == GridUnitType::Basement || !selectedCombinableUnit || !combinations)
-        return false;
-    std::vector<CombinableUnit*> candidates;
-    CollectStorageBoxOverlapCombinableUnits(candidates);
-    StorageBoxItem* partner = StorageCombinationTargetQuery::FindNearestCompatible(
-        selectedUnit.Get(), dragUnit->Position(), candidates, combinations);
+    StorageBoxItem* partner = FindStoredPartner();
     if (!partner) return false;
 
+    CombinationManager* combinations = CombinationManager::TryGetExisting();
     ResetSelectState();
     ClearTargets();
     auto* mainItem = selectedUnit->TryGet<StorageBoxItem>();

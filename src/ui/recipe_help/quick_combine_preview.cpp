@@ -2,7 +2,6 @@
 
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
-#include "economy/storage_box_item.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
@@ -184,7 +183,7 @@ void QuickCombinePreviewManager::OnUpdate() {
     const auto* combinations = CombinationManager::TryGetExisting();
     const auto* hand = GridUnitPlaceHolder::TryGetExisting();
     if (!currentPickedCombinableUnit_ || !combinations || !hand) return;
-    CombinableUnit* partner = FindNearestPartner();
+    CombinableUnit* partner = FindPartner();
     const CombinableData* recipe =
         partner ? FindCombinableData(*combinations, currentPickedCombinableUnit_->ID(), partner->ID())
                 : nullptr;
@@ -201,45 +200,21 @@ void QuickCombinePreviewManager::ShowPreview(const Preview& preview) {
     previewPanel->Show(ingredients[0], ingredients[1], result, preview.showOnRight);
 }
 
-// What lies under the dragged unit: on the board, in the shop, in the tray.
-std::vector<CombinableUnit*> QuickCombinePreviewManager::CollectCandidates() {
+// The one that a release would take, so that the player gets what is shown. Over an offer it would take none:
+// there the panel tells what the two are good for.
+CombinableUnit* QuickCombinePreviewManager::FindPartner() {
     const GridUnitPlaceHolder& hand = *GridUnitPlaceHolder::Instance();
-    std::vector<CombinableUnit*> candidates = hand.GetCurrentOverlayCombinableUnits();
-    const Camera* camera = World().Module<Cameras>().Main();
-    const Vector3 screenPoint = camera && hand.dragUnit && hand.dragUnit->Object().IsActive()
-                                    ? camera->WorldToScreen(hand.dragUnit->Position())
-                                    : GameplayInputGate::PointerScreenPosition();
-    for (CombinableUnit* offer : offerProbe_.OffersAt(World(), screenPoint.XY(), true)) {
-        if (currentPickedCombinableUnit_ == offer) continue;
-        candidates.push_back(offer);
-        break;
-    }
-    hand.CollectStorageBoxOverlapCombinableUnits(candidates);
-    return candidates;
-}
-
-CombinableUnit* QuickCombinePreviewManager::FindNearestPartner() {
-    const CombinationManager& combinations = *CombinationManager::Instance();
-    const auto* partners = combinations.GetCombinableIds(currentPickedCombinableUnit_->ID());
+    if (CombinableUnit* partner = hand.FindCombinationPartner()) return partner;
+    const auto* partners =
+        CombinationManager::Instance()->GetCombinableIds(currentPickedCombinableUnit_->ID());
     const Camera* camera = World().Module<Cameras>().Main();
     if (!partners || !camera) return nullptr;
-    const Vector2 pointer = camera->ScreenToWorld(GameplayInputGate::PointerScreenPosition()).XY();
-
-    CombinableUnit* nearest = nullptr;
-    float nearestDistance = std::numeric_limits<float>::infinity();
-    for (CombinableUnit* candidate : CollectCandidates()) {
-        if (!candidate || currentPickedCombinableUnit_ == candidate || !partners->Contains(candidate->ID()))
-            continue;
-        auto* stored = candidate->TryGet<StorageBoxItem>();
-        if (stored && !combinations.CanCombineWithStorageBoxItem(
-                          currentPickedCombinableUnit_->TryGet<GridUnit>(), stored))
-            continue;
-        const float distance = Distance(pointer, candidate->Transform().Position().XY());
-        if (distance >= nearestDistance) continue;
-        nearest = candidate;
-        nearestDistance = distance;
-    }
-    return nearest;
+    const Vector3 screenPoint = hand.dragUnit && hand.dragUnit->Object().IsActive()
+                                    ? camera->WorldToScreen(hand.dragUnit->Position())
+                                    : GameplayInputGate::PointerScreenPosition();
+    for (CombinableUnit* offer : offerProbe_.OffersAt(World(), screenPoint.XY(), true))
+        if (currentPickedCombinableUnit_ != offer) return partners->Contains(offer->ID()) ? offer : nullptr;
+    return nullptr;
 }
 
 void QuickCombinePreviewToggle::OnCreate() {

@@ -75,8 +75,7 @@ private:
         bool operator==(const Preview&) const = default;
     };
 
-    std::vector<CombinableUnit*> CollectCandidates();
-    CombinableUnit* FindNearestPartner();
+    CombinableUnit* FindPartner();
     void ShowPreview(const Preview& preview);
     void EndDrag();
 

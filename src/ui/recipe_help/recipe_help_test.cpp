@@ -1,10 +1,14 @@
 #include "economy/coin_manager.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "economy/storage_box_item.h"
+#include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
+#include "meta/achievement_events.h"
 #include "testing/play_fixture.h"
+#include "testing/play_grid.h"
 #include "testing/play_shop.h"
 #include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
@@ -76,6 +80,33 @@ TEST_F(RecipeHelp, ADragOverAPartnerPreviewsTheResult) {
     Run(0.6);
     EXPECT_FALSE(preview.IsShowing());
     Drop();
+}
+
+// By whichever end the unit is held.
+TEST_F(RecipeHelp, OfTwoPartnersUnderADragThePreviewNamesTheOneThatIsUsed) {
+    for (const bool isInTray : {false, true})
+        for (const float end : {-0.85f, 0.85f}) {
+            StartOnOpenBoard(*this);
+            const Vector2 handle = PutUnit(*this, "T_ShotGun", {1, 5}).GetPosition() + Vector2{end, 0};
+            Aim target = Aim::InWorld(handle + Vector2{6, 0});
+            if (isInTray) {
+                target = DropIntoTray(*this, "P_Weight");
+                DropIntoTray(*this, "P_LuckyClip");
+            } else {
+                PutUnit(*this, "P_Weight", {7, 5});
+                PutUnit(*this, "P_LuckyClip", {8, 5});
+            }
+            std::string made;
+            const Subscription combinations = AchievementEvents::OnCombinationComplete.Subscribe(
+                [&](const std::string& result) { made = result; });
+            BeginDrag(Aim::InWorld(handle));
+            DragTo(target);
+            Run(0.6);
+            const std::string shown = Find<QuickCombinePreviewPanel>().TargetID();
+            Drop();
+            EXPECT_NE(made, "");
+            EXPECT_EQ(shown, made) << (isInTray ? "in the tray" : "on the board") << ", held at " << end;
+        }
 }
 
 TEST_F(RecipeHelp, ThePreviewCanBeSwitchedOff) {
