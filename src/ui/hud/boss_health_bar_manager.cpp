@@ -57,7 +57,8 @@ REGISTER_TYPE(BossHealthBarView)
 REGISTER_TYPE(BossHealthBarManager)
     .Field("layoutGroup", &BossHealthBarManager::layoutGroup)
     .Field("singleBarSize", &BossHealthBarManager::singleBarSize)
-    .Field("sharedBarSize", &BossHealthBarManager::sharedBarSize);
+    .Field("sharedBarSize", &BossHealthBarManager::sharedBarSize)
+    .Field("crowdedBarSize", &BossHealthBarManager::crowdedBarSize);
 REGISTER_TYPE(BossHealthBarColorGroup)
     .Field("executeOnAwake", &BossHealthBarColorGroup::executeOnAwake)
     .Field("color", &BossHealthBarColorGroup::color)
@@ -161,8 +162,10 @@ void BossHealthBarManager::AddBossHealthBar(EnemyBase* enemy) {
 void BossHealthBarManager::FitGridTo(std::size_t barCount) const {
     auto* grid = layoutGroup->placeholderContainer->TryGet<GridLayout>();
     if (!grid) return;
-    grid->SetConstraintCount(barCount > 1 ? 2 : 1);
-    grid->SetCellSize(barCount > 1 ? sharedBarSize : singleBarSize);
+    constexpr std::size_t kMostInTwoColumns = 4;
+    const bool isCrowded = barCount > kMostInTwoColumns;
+    grid->SetConstraintCount(isCrowded ? 3 : barCount > 1 ? 2 : 1);
+    grid->SetCellSize(isCrowded ? crowdedBarSize : barCount > 1 ? sharedBarSize : singleBarSize);
 }
 
 void BossHealthBarManager::CreateBossHealthBar(EnemyBase* enemy) {

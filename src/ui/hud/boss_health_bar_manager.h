@@ -57,8 +57,9 @@ private:
 class BossHealthBarManager : public Singleton<BossHealthBarManager> {
 public:
     Ref<AnimatedGridLayoutGroup> layoutGroup;
-    // One bar is large; several are smaller and stand in two columns.
-    Vector2 singleBarSize{696, 112}, sharedBarSize{480, 80};
+    // One bar is large; several are smaller and stand in two columns. Difficulties that bring more heroes
+    // need three, or the bars would hide the dragon.
+    Vector2 singleBarSize{696, 112}, sharedBarSize{480, 80}, crowdedBarSize{316, 52};
 
     static bool CanDisplayBoss(const EnemyBase* enemy);
     bool IsBossBarExist() const { return !bars_.empty(); }

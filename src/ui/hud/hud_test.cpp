@@ -123,6 +123,19 @@ TEST_F(Hud, EachHeroHasABarUntilItLeaves) {
     EXPECT_EQ(BossBars().size(), 1u);
 }
 
+// As many as the last round can have.
+TEST_F(Hud, TheBarsOfTwelveHeroesLeaveTheDragonInSight) {
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    for (int hero = 0; hero < 12; ++hero)
+        PutEnemy(*this, hero % 2 ? "B_BowHero" : "B_ShieldHero", {hero < 6 ? 8.0f : -8.0f, hero % 6 - 2.5f});
+    Run(2);
+    SavePicture("boss_bars_crowded");
+    ASSERT_EQ(BossBars().size(), 12u);
+    const Vector2 dragon = Aim(DragonUnit()).Pixel(World());
+    for (const BossHealthBarView* bar : BossBars()) EXPECT_LT(Aim(*bar).Pixel(World()).y, dragon.y / 2);
+}
+
 TEST_F(Hud, TheSpeedButtonSwitchesTheSpeedAndExplainsItself) {
     auto& button = Find<SwitchSpeedButton>();
     Click(button);
