@@ -14,6 +14,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 namespace game {
 namespace {
 
@@ -23,6 +25,18 @@ protected:
         const Vector2 needed = label.Layout().Size(), room = label.Rect().LocalRect().Size();
         EXPECT_LE(needed.x, room.x + 1) << label.Text();
         EXPECT_LE(needed.y, room.y + 1) << label.Text();
+    }
+    static float LightOf(const Color& color) {
+        const auto linear = [](float part) { return std::pow(part, 2.2f); };
+        return 0.2126f * linear(color.r) + 0.7152f * linear(color.g) + 0.0722f * linear(color.b);
+    }
+    // Cards and tooltips are cream. Small letters need a contrast of 4.5 to 1.
+    static void ExpectReadable(Label& label) {
+        const float plate = LightOf(ToColor({0xf6, 0xec, 0xd6}));
+        for (const TextQuad& letter : label.Layout().Quads()) {
+            const Color ink = letter.takesTextColor ? letter.color * label.Color() : letter.color;
+            ASSERT_GE((plate + 0.05f) / (LightOf(ink) + 0.05f), 4.5f) << label.Text();
+        }
     }
     static void ExpectNumbers(const Label& label, const SkillDataSO& record, std::int32_t level) {
         const std::vector<float> values = record.GetSkillAttributeValues(level);
@@ -57,6 +71,7 @@ TEST_P(SkillWords, EveryCardAndTooltipShowsItsNumbersAndHasRoomForThem) {
             card.SetSkillData(*record, false, nullptr);
             ExpectNumbers(*card.descriptionText, *record, level);
             for (const Ref<Label>& label : {card.nameText, card.descriptionText}) ExpectFits(*label);
+            ExpectReadable(*card.descriptionText);
 
             inventory.AddSkillItem(record.Get());
             slot = inventory.GetSkillItem(record.Get());
@@ -65,6 +80,7 @@ TEST_P(SkillWords, EveryCardAndTooltipShowsItsNumbersAndHasRoomForThem) {
         slot->OnPointerEnter(nullptr);
         Step();
         ExpectFits(*slot->tooltipText);
+        ExpectReadable(*slot->tooltipText);
         byLength.emplace_back(card.descriptionText->Text().size(), record.Get());
         inventory.RemoveSkillItem(record.Get(), record->MaxStack);
     }
