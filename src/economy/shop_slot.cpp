@@ -16,6 +16,7 @@
 #include "engine/scene/process_hooks.h"
 #include "engine/tween/tween.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/grid_cells_group.h"
@@ -29,6 +30,7 @@ REGISTER_TYPE(ShopSlot)
     .Field("body", &ShopSlot::body)
     .Field("costButton", &ShopSlot::costButton)
     .Field("costLabel", &ShopSlot::costLabel)
+    .Field("coin", &ShopSlot::coin)
     .Field("lockMark", &ShopSlot::lockMark)
     .Field("discountMark", &ShopSlot::discountMark)
     .Field("discountLabel", &ShopSlot::discountLabel)
@@ -40,6 +42,7 @@ namespace {
 // Canvas units for a cell of an offer, and for a whole one: the longest walls are drawn smaller.
 constexpr float kOfferScale = 67, kOfferWidth = 212;
 constexpr Color kTooDear{227 / 255.0f, 0, 0, 1};
+constexpr float kTooDearCoinAlpha = 0.3f;
 
 // One after the other, so that a reroll can be followed even where it brings the same again.
 void PopUp(engine::Transform& picture, const SceneObject& slot) {
@@ -249,6 +252,7 @@ void ShopSlot::CheckInteractable(std::int32_t coins) {
     if (costLabel) costLabel->SetColor(gridUnit_ && canPay(cost_) ? Color::Black() : kTooDear);
     if (discountLabel && gridUnit_)
         discountLabel->SetColor(canPay(discountedCost_) ? Color::White() : kTooDear);
+    if (coin) coin->SetAlpha(canPay(hasDiscount_ ? discountedCost_ : cost_) ? 1 : kTooDearCoinAlpha);
 }
 
 void ShopSlot::CompleteShakes() {

@@ -6,8 +6,9 @@
 #include "engine/scene/component.h"
 
 namespace engine {
+class Image;
 class Label;
-}
+}  // namespace engine
 
 namespace game {
 
@@ -25,6 +26,8 @@ public:
     Ref<SceneObject> body;
     Ref<SceneObject> costButton;
     Ref<Label> costLabel;
+    // Pale while the offer is too dear, for eyes that don't tell red from black.
+    Ref<Image> coin;
     Ref<SceneObject> lockMark;
     Ref<SceneObject> discountMark;
     Ref<Label> discountLabel;

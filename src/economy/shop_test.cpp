@@ -17,6 +17,7 @@
 #include "engine/base/log.h"
 #include "engine/base/scope_exit.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -154,8 +155,10 @@ TEST_F(Shop, AnOfferThatIsTooDearStaysInItsSlot) {
     EXPECT_EQ(BuyOnto(*this, "T_Pistol", spot), nullptr);
     EXPECT_EQ(Coins().Coin(), 2);
     EXPECT_NE(ShopSlotAt(0).costLabel->Color(), Color::Black());
+    EXPECT_LT(ShopSlotAt(0).coin->Color().a, 0.5f) << "Not by the colour alone.";
     Coins().GetCoin(1);
     EXPECT_EQ(ShopSlotAt(0).costLabel->Color(), Color::Black());
+    EXPECT_EQ(ShopSlotAt(0).coin->Color().a, 1);
 }
 
 TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
