@@ -84,9 +84,11 @@ public:
         for (std::int32_t i = 0; i < count; ++i) {
             const auto k = static_cast<float>(i);
             const float angle = (k * kGoldenAngle + first) * std::numbers::pi_v<float> / 180;
-            Vector2 offset = Vector2{exact::Cos(angle), exact::Sin(angle)} * sprayRadius *
-                                 std::sqrt((Random::Shared().Unit() + k) / static_cast<float>(count)) +
-                             Random::Shared().InsideUnitCircle() * kScatter;
+            // One after the other: compilers differ in which side of a sum they throw first.
+            const float distance =
+                sprayRadius * std::sqrt((Random::Shared().Unit() + k) / static_cast<float>(count));
+            const Vector2 scatter = Random::Shared().InsideUnitCircle() * kScatter;
+            Vector2 offset = Vector2{exact::Cos(angle), exact::Sin(angle)} * distance + scatter;
             if (offset.Length() > sprayRadius) offset = offset.Normalized() * sprayRadius;
             if (SpawnPool(*player, player->Transform().Position() + Vector3{offset, 0})) hasSprayed = true;
         }
