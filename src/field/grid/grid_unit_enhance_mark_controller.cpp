@@ -155,8 +155,9 @@ EnhanceMarkDirectionRule ResolveEnhanceMarkDirectionRule(const GridUnit& unit) {
     return SpecialMarksOf(GridUnitManager::GetUnitID(&unit)).directions;
 }
 
+constexpr Vector2Int kAllSides[] = {{0, 1}, {0, -1}, {-1, 0}, {1, 0}};
+
 std::span<const Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rule, int clockwiseTurns) {
-    static constexpr Vector2Int kAllSides[] = {{0, 1}, {0, -1}, {-1, 0}, {1, 0}};
     static constexpr Vector2Int kLocalUpAndDown[][2] = {
         {{0, 1}, {0, -1}}, {{1, 0}, {-1, 0}}, {{0, -1}, {0, 1}}, {{-1, 0}, {1, 0}}};
     const std::span<const Vector2Int> vertical = kLocalUpAndDown[clockwiseTurns % 4];
@@ -180,6 +181,20 @@ bool CanBeCritical(const GridUnit& unit) {
 bool IsPledged(const GridUnit& unit) {
     const auto* item = unit.TryGet<FieldItem>();
     return item && item->IsMortgaged();
+}
+
+// A dragged unit leaves the contract that it stood beside, and may come to another.
+bool WouldBePledged(const GridUnit& unit, std::span<const Vector2Int> footprint) {
+    const GridMapManager* board = GridMapManager::TryGetExisting();
+    const auto isContract = [&](Vector2Int position) {
+        const GridTile* tile = board ? board->GetTileByGridPos(position) : nullptr;
+        const GridUnit* neighbour = tile ? tile->gridUnit.Get() : nullptr;
+        return neighbour && neighbour != &unit &&
+               SpecialMarksOf(GridUnitManager::GetUnitID(neighbour)).pledges;
+    };
+    return std::ranges::any_of(footprint, [&](Vector2Int cell) {
+        return std::ranges::any_of(kAllSides, [&](Vector2Int side) { return isContract(cell + side); });
+    });
 }
 
 // Marks lie only where a unit could stand.
@@ -261,7 +276,10 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
 bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const GridUnit& targetUnit,
                                             EnhanceMarkVisualKind kind) {
     const MarkedUnit source(sourceUnit), target(targetUnit);
-    if (IsPledged(sourceUnit) || (IsPledged(targetUnit) && !SpecialMarksOf(source.id).pledges)) return false;
+    const bool isDragged = placeHolder && placeHolder->SelectedUnit() == &sourceUnit;
+    if ((isDragged ? WouldBePledged(sourceUnit, footprintBuffer) : IsPledged(sourceUnit)) ||
+        (IsPledged(targetUnit) && !SpecialMarksOf(source.id).pledges))
+        return false;
     const auto countsFamily = [&](const MarkedUnit& tower, const MarkedUnit& item) {
         return SpecialMarksOf(tower.id).countsMechanicalItems
                    ? IsMechanicalItem(item)

@@ -196,6 +196,25 @@ TEST_F(Stars, AreDullWhereSomethingIsPledged) {
     EXPECT_FALSE(IsLit(charm, gun));
 }
 
+// It leaves the contract that it stands beside, or comes to one.
+TEST_F(Stars, OfWhatIsDraggedTellWhatTheyWillAfterTheDrop) {
+    for (const bool goesToContract : {false, true}) {
+        StartOnOpenBoard(*this);
+        const Vector2Int home{8, 5}, goal{2, 5};
+        const GridUnit& gun = PutUnit(*this, "T_Pistol", goal - Vector2Int{0, 1});
+        const GridUnit& charm = PutLinked("P_Spring", home);
+        PutLinked("P_MortgageContract", (goesToContract ? goal : home) + Vector2Int{0, 1});
+        Run(0.4);
+        BeginDrag(AimAtCell(home));
+        DragTo(AimAtCell(goal));
+        const bool isLitBefore = ShowsLitMark(gun);
+        Drop();
+        Run(0.5);
+        EXPECT_EQ(isLitBefore, !goesToContract);
+        EXPECT_EQ(isLitBefore, IsLit(charm, gun));
+    }
+}
+
 // What was won in a fight is worth as much as the gun's own numbers, and a crystal is dull without it.
 TEST_F(Stars, OfCriticalCharmsAreLitOnceTheGunCanBeCritical) {
     StartOnOpenBoard(*this);
