@@ -83,6 +83,8 @@ TEST_F(KeptUnits, AreAfterTheTrayAndTheTitleWhatTheFightHasMadeThem) {
         return faults;
     };
     std::vector<std::string> units = MembersOf(Family::Towers);
+    // Whether it has just doubled its next volley is up to the moment at which the fight ends.
+    std::erase(units, "T_ShepherdsWhisper");
     for (std::string& charm : MembersOf(Family::Charms)) units.push_back(std::move(charm));
     const FamilyException exceptions[] = {
         {"P_BlightedManaOrb", "Its charges are those of the place where it stands"},

@@ -114,7 +114,8 @@ bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId
     const std::int32_t health = body ? body->Hp() : 0;
     const auto putBack = [&] {
         CombatCleanupBatch batch;
-        if (!oldId.empty())
+        // Whoever was refused has not lost it.
+        if (!oldId.empty() && GetExistingCoatingID(&unit) != oldId)
             batch.Run([&] { Runtime().StartCoating(&unit, configurations_->Resolve(oldId), true); });
         // Also drops the health that a diamond coating noted before it failed.
         batch.Run([&] { SetCoatingAttachment(unit, oldId); });

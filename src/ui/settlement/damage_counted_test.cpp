@@ -83,8 +83,8 @@ TEST_F(DamageCounted, OfEveryTower) {
     };
     std::vector<std::string> towers = MembersOf(Family::Towers);
     // The sheep that they make die or burst, and then nobody can tell what they lost.
-    constexpr std::array<std::string_view, 4> kShepherds{"T_MagicWand", "T_MutationBlaster",
-                                                         "T_RamsHornMagicGun", "T_SheepGun"};
+    constexpr std::array<std::string_view, 5> kShepherds{
+        "T_MagicWand", "T_MutationBlaster", "T_RamsHornMagicGun", "T_SheepGun", "T_ShepherdsWhisper"};
     std::erase_if(towers, [&](const std::string& id) { return std::ranges::count(kShepherds, id) > 0; });
     EXPECT_EQ(FaultsAmong(SomeOf(towers, 8, {"T_BlackHoleMaker"}), trial), "");
 }
