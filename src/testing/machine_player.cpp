@@ -29,6 +29,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/wave_manager.h"
+#include "skills/loot/fate_choice_selection_panel.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/loot/skill_selection_system.h"
@@ -417,6 +418,8 @@ void MachinePlayer::PlayToShopOrEnd() {
         };
         if (const InRunEventPanel* offer = game_.World().FindFirst<InRunEventPanel>()) {
             game_.Click(*offer->acceptButton);
+        } else if (FateChoiceSelectionPanel::IsAsking()) {
+            game_.Click(*game_.Find<FateChoiceSelectionPanel>().confirmButton);
         } else if (IsIn(LevelState::Loot) && SkillUIManager::Instance()->IsChestOpening()) {
             ChooseCard();
         } else if (IsIn(LevelState::Loot) && game_.World().FindFirst<SkillChest>()) {
@@ -451,7 +454,8 @@ void MachinePlayer::ChooseCard() {
     const SkillSelectionSystem& offer = game_.Find<SkillSelectionSystem>();
     if (isOpening() && !game_.RunUntil([&] { return IsOver() || !offer.CurrentOptions().empty(); }))
         ThrowInvalidOperation("The chest offers nothing.");
-    if (IsOver()) return;
+    // The dice may ask about their skill first.
+    if (IsOver() || FateChoiceSelectionPanel::IsAsking()) return;
     OpenChest(game_, isTokenChest);
     // Somebody may have hidden the cards to look at the field.
     if (const SceneObject* eye = game_.TryFind("HideButton/CloseEye")) {
