@@ -6,6 +6,7 @@
 #include "engine/base/guid.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
+#include "run/loop/level_manager.h"
 #include "save/format/save_file_reading.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
@@ -254,6 +255,10 @@ void SaveManager::DeleteAutoSave() {
 // ---- writing
 
 bool SaveManager::SaveAutoSave(bool prettyPrint) {
+    // A lost run is gone for good. Until its settlement stands, the fight goes on, and phantoms and revivals
+    // in it are still saved.
+    const LevelManager* level = LevelManager::TryGetExisting();
+    if (level && level->IsInSettlementPhase() && !level->IsVictorySettlementPhase()) return false;
     if (!currentRun_ || !WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false))
         return false;
     SettleRunEntries(currentRun_->RunId());

@@ -3,6 +3,8 @@
 #include "engine/ui/widgets/button.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_manager.h"
 #include "run/hud/enemy_enhance_selection.h"
@@ -17,6 +19,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/hud/base_info_panel.h"
@@ -151,6 +154,30 @@ TEST_F(WholeRun, ADefeatInTheFrameOfTheLastKillIsADefeat) {
     WaitForSettlement();
     EXPECT_FALSE(Level().IsVictorySettlementPhase());
     EXPECT_FALSE(Level().CanContinueToEndlessMode());
+}
+
+// The fight goes on until the settlement stands. What is saved in it, the attack that a phantom leaves behind
+// and an item's second life, must not bring the run's file back.
+TEST_F(WholeRun, ADefeatLeavesNoRunToContinue) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_StdSentry", {1, 1});
+    PutUnit(*this, "P_ShadowMaker", {1, 2});
+    PutUnit(*this, "P_PhantomRecycler", {2, 1});
+    FieldItem& gun = PutTower(*this, "T_Pistol", {9, 1});
+    PutUnit(*this, "P_PhoenixAsh", {9, 2});
+    const auto hasRun = [] { return SaveManager::Instance()->TryReadRunCheckpoint().has_value(); };
+    StartEmptyFight(*this);
+    PutDummy(*this, {-6, 0});
+    Run(8);
+    ASSERT_TRUE(hasRun());
+
+    Hurt(DragonUnit().Get<FieldItem>(), 1'000'000);
+    Step(3);
+    Hurt(gun, 1'000'000);
+    EXPECT_GT(gun.Hp(), 0);
+    EXPECT_FALSE(hasRun());
+    WaitForSettlement();
+    EXPECT_FALSE(hasRun());
 }
 
 TEST_F(WholeRun, ASecondRunBeginsLikeTheFirst) {
