@@ -208,24 +208,29 @@ void ObstacleRuntimeBinding::HandleDead() {
     owner.Release(obstacle_.Get());
 }
 
-void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<ObstacleRuntimeBinding>> bindings) {
-    Restore();
-    WaveManager* waves = TryGetWaves();
-    if (!waves || LevelManager::CurrentState() != LevelState::Combat) return;
-    if (!waves->CurrentWaveData() || waves->CurrentWaveData()->Night()) return;
-
-    std::vector<float> angles;
-    float bias = 0;
+ObstacleWaveOverrideService::Pull ObstacleWaveOverrideService::PullOf(
+    std::span<const std::shared_ptr<ObstacleRuntimeBinding>> bindings) {
+    Pull pull;
+    const WaveManager* waves = TryGetWaves();
+    if (!waves || !waves->CurrentWaveData() || waves->CurrentWaveData()->Night()) return pull;
     for (const auto& binding : bindings) {
         if (!binding->IsLive(ObstacleIds::kUtopia)) continue;
         const Vector2 way =
             (binding->Obstacle()->Transform().Position() - waves->Transform().Position()).XY();
         if (way.SquaredLength() <= 0.0001f) continue;
-        angles.push_back(Repeat(exact::Atan2(way.y, way.x) * kRadiansToDegrees, 360));
-        bias = std::max(bias, Clamp01(binding->Configuration().utopiaBiasPercent * 0.01f));
+        pull.angles.push_back(Repeat(exact::Atan2(way.y, way.x) * kRadiansToDegrees, 360));
+        pull.share = std::max(pull.share, Clamp01(binding->Configuration().utopiaBiasPercent * 0.01f));
     }
+    return pull;
+}
+
+void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<ObstacleRuntimeBinding>> bindings) {
+    Restore();
+    if (LevelManager::CurrentState() != LevelState::Combat) return;
+    const auto [angles, bias] = PullOf(bindings);
     if (bias <= 0) return;
 
+    WaveManager* waves = TryGetWaves();
     originalWave = waves->CurrentWaveData();
     // A wave's directions are weighed, and several may weigh more than 1 together.
     float weight = 0;

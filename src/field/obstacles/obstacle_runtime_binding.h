@@ -84,6 +84,13 @@ private:
 // Turns a day's wave toward the utopias on the field.
 class ObstacleWaveOverrideService {
 public:
+    // Their angles, and the share of the wave that comes from there.
+    struct Pull {
+        std::vector<float> angles;
+        float share = 0;
+    };
+
+    static Pull PullOf(std::span<const std::shared_ptr<ObstacleRuntimeBinding>> bindings);
     void Refresh(std::span<const std::shared_ptr<ObstacleRuntimeBinding>> bindings);
     void Restore();
 

@@ -102,6 +102,10 @@ void ObstacleRuntimeService::RefreshWaveOverride() {
     if (!disposed) waveOverride->Refresh(CopyBindings());
 }
 
+std::vector<float> ObstacleRuntimeService::WaveDirections() const {
+    return disposed ? std::vector<float>() : ObstacleWaveOverrideService::PullOf(CopyBindings()).angles;
+}
+
 bool ObstacleRuntimeService::HasUniversalTags(const SceneObject* unit) const {
     return adjacency->Biome().HasUniversalTags(unit);
 }

@@ -44,6 +44,8 @@ public:
     // It runs by itself in every update of the links.
     void RefreshAdjacency();
     void RefreshWaveOverride();
+    // In degrees: from where the utopias on the field will draw the coming wave. None at night.
+    std::vector<float> WaveDirections() const;
     // For a fruit tree, which bears at the end of a combat even on a field without obstacles.
     void EnsurePlantSubscriptions();
     void Clear();

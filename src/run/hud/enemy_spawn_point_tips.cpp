@@ -1,5 +1,6 @@
 #include "run/hud/enemy_spawn_point_tips.h"
 
+#include "combat/session/combat_session.h"
 #include "engine/base/exact_math.h"
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
@@ -11,11 +12,13 @@
 #include "engine/ui/pointer/pointer_event.h"
 #include "engine/window/screen.h"
 #include "field/grid/input/mouse_input_manager.h"
+#include "field/obstacles/obstacle_runtime_service.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/wave_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/widgets/motion/mobile_side_hint_layout.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace game {
@@ -42,6 +45,14 @@ constexpr Vector2 kHalfBoard{6, 4};
 constexpr float kRoomAtTop = 184, kRoomAtBottom = 332;
 constexpr float kHoveredAlpha = 0.5f;
 constexpr double kFadeSeconds = 0.2;
+
+// A shrine that stands in a direction which has a marker needs none of its own.
+constexpr float kDegreesOfOneMarker = 15;
+
+std::vector<float> FindShrineDirections() {
+    const CombatSession* session = LevelManager::CurrentSession();
+    return session && session->Obstacles() ? session->Obstacles()->WaveDirections() : std::vector<float>();
+}
 
 Vector2 DirectionOf(float degrees) {
     return {exact::Cos(degrees * kDegreesToRadians), exact::Sin(degrees * kDegreesToRadians)};
@@ -121,6 +132,13 @@ void EnemySpawnPointTipManager::OnEnable() {
     });
 }
 
+// A shrine can be broken, moved or set up while the shop is open.
+void EnemySpawnPointTipManager::OnUpdate() {
+    if (activeTips_.empty() || FindShrineDirections() == shrineDirections_) return;
+    ClearTips();
+    CreateTipsForCurrentWave();
+}
+
 void EnemySpawnPointTipManager::OnDisable() {
     LevelManager::OnSwitchLevelState.RemoveAll(this);
     ClearTips();
@@ -130,15 +148,22 @@ void EnemySpawnPointTipManager::CreateTipsForCurrentWave() {
     const WaveManager* waves = World().FindFirst<WaveManager>(true);
     const RoundRuntimeDataPtr round = waves ? waves->CurrentWaveData() : nullptr;
     if (!round) return;
-    const Vector3 center = waves->Transform().Position();
+    std::vector<float> directions;
     // The round's own directions override those of its points.
     for (const DistributionData& direction : round->DistributionList())
-        CreateTip(waves->GetWaveProcessedPosition(direction), center);
-    if (round->EnableDistributionControl()) return;
-    for (const EnemySpawnDataPerPoint& point : round->Points())
-        if (point.EnableDistributionControl)
-            for (const DistributionData& direction : point.DistributionList)
-                CreateTip(waves->GetPreprocessedPosition(direction, false), center);
+        directions.push_back(waves->GetWaveProcessedPosition(direction));
+    if (!round->EnableDistributionControl())
+        for (const EnemySpawnDataPerPoint& point : round->Points())
+            if (point.EnableDistributionControl)
+                for (const DistributionData& direction : point.DistributionList)
+                    directions.push_back(waves->GetPreprocessedPosition(direction, false));
+    shrineDirections_ = FindShrineDirections();
+    for (const float shrine : shrineDirections_)
+        if (std::ranges::none_of(directions, [shrine](float other) {
+                return std::abs(DeltaAngle(shrine, other)) < kDegreesOfOneMarker;
+            }))
+            directions.push_back(shrine);
+    for (const float direction : directions) CreateTip(direction, waves->Transform().Position());
 }
 
 void EnemySpawnPointTipManager::CreateTip(float degrees, Vector3 worldCenter) {

@@ -60,6 +60,7 @@ public:
     const std::vector<Ref<EnemySpawnPointTipUI>>& ActiveTips() const { return activeTips_; }
 
     void OnEnable() override;
+    void OnUpdate() override;
     void OnDisable() override;
 
 private:
@@ -68,6 +69,8 @@ private:
     void ClearTips();
 
     std::vector<Ref<EnemySpawnPointTipUI>> activeTips_;
+    // Of the shrines that will draw the wave, as the markers know them.
+    std::vector<float> shrineDirections_;
 };
 
 }  // namespace game

@@ -6,6 +6,7 @@
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
 #include "field/enemies/enemy_base.h"
+#include "field/obstacles/obstacle_ids.h"
 #include "run/hud/enemy_enhance_progress_system.h"
 #include "run/hud/enemy_enhance_progress_tooltip.h"
 #include "run/hud/enemy_enhance_selection.h"
@@ -121,12 +122,22 @@ TEST_F(RoundInterface, RoundAndKillsStayApartHoweverFarTheRunGoes) {
 }
 
 TEST_F(RoundInterface, EnemiesComeFromWhereTheMarkersStood) {
-    for (int round = 0; round < 3; ++round) {
-        SCOPED_TRACE(round);
-        Run(1);
+    const auto findMarkers = [&] {
         std::vector<Vector2> markers;
         for (const auto& tip : Find<EnemySpawnPointTipManager>().ActiveTips())
             markers.push_back(tip->TargetWorldPosition().XY().Normalized());
+        return markers;
+    };
+    for (int round = 0; round < 3; ++round) {
+        SCOPED_TRACE(round);
+        Run(1);
+        // It draws most enemies of a day to its side.
+        if (round == 1) {
+            const Vector2 away = findMarkers().front() * -1.0f;
+            PutObstacle(*this, ObstacleIds::kUtopia, {away.x < 0 ? 0 : 11, away.y < 0 ? 0 : 7});
+            Run(1);
+        }
+        const std::vector<Vector2> markers = findMarkers();
         ASSERT_FALSE(markers.empty());
         int count = 0;
         const Subscription watching = Find<SpawnManager>().OnEnemySpawned.Subscribe([&](EnemyBase* enemy) {
