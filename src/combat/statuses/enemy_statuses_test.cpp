@@ -117,6 +117,19 @@ TEST_F(EnemyStatuses, APoisonTickIsRoundedAndSharedOut) {
     }
 }
 
+TEST_F(EnemyStatuses, WhoLosesTheLastHealthToPoisonDiesOfThatTick) {
+    // Two seconds are nine ticks. After the last one nobody else hits the enemy.
+    for (std::int64_t health = 1; health <= 9; ++health) {
+        SCOPED_TRACE(health);
+        EnemyBase& enemy = Dummy();
+        enemy.FillHpTo(health);
+        const EnemyLife life(&enemy);
+        Poison(enemy, 1, a);
+        ASSERT_TRUE(RunUntil([&] { return !life.IsCurrent() || enemy.Health() < 1; }, 3));
+        EXPECT_FALSE(life.IsCurrent());
+    }
+}
+
 TEST_F(EnemyStatuses, SettlingDealsTheRestAtOnceAndPaysArmor) {
     PoisonRuntimeService& poison = *Services().PoisonRuntime();
     for (const auto& [stacks, perArmor, armor] : {std::tuple{7, 3, 4}, {2, 3, 0}, {7, 0, 7}}) {

@@ -1,3 +1,5 @@
+#include "combat/ability_system/component/ability_system_component.h"
+#include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "core/hooks/game_telemetry.h"
 #include "field/enemies/enemy_base.h"
@@ -18,6 +20,18 @@ public:
     DamageCommitScope(const DamageCommitScope&) = delete;
     ~DamageCommitScope() { GameTelemetry::EndDamageCommit(); }
 };
+
+// Inside an operation of the ability system, as when poison ticks, health falls only once that has ended:
+// whoever asks right after the hit finds the enemy alive, and after the last tick nobody else would notice.
+UnitResourceCallback DeathByDelayedLoss(EnemyBase& enemy, const DamageInfo& hit) {
+    if (enemy.UnitState()->AbilitySystem()->World().IsAtSafePoint()) return {};
+    return [life = EnemyLife(&enemy), sourceId = hit.sourceID, source = hit.sourceObj,
+            tower = hit.sourceTower, seed = hit.sourceSeedRuntimeId](const UnitResourceChange& change) {
+        EnemyBase* dying = change.after <= 0 ? life.Get() : nullptr;
+        if (dying && dying->CombatController())
+            dying->CombatController()->Dead(sourceId, source.Get(), seed, tower.Get());
+    };
+}
 
 std::int32_t ShareAsDamage(std::int64_t health, float percent) {
     if (percent <= 0 || health < 1) return 0;
@@ -93,7 +107,8 @@ std::int32_t EnemyBase::ApplyHealthDamage(std::int32_t amount, const DamageInfo&
     const std::int32_t removed = ClampLongToInt(std::min<std::int64_t>(amount, Health()));
     const DamageCommitScope commit;
     GameTelemetry::DamageCommitted(hit.sourceID, removed, false, true);
-    state->ChangeResource(UnitResource::Health, -removed, CreateDamageResourceReason(hit, "Health"));
+    state->ChangeResource(UnitResource::Health, -removed, CreateDamageResourceReason(hit, "Health"),
+                          DeathByDelayedLoss(*this, hit));
     return removed;
 }
 
