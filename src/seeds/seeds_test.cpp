@@ -1,6 +1,7 @@
 #include "engine/registry/register.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "seeds/fruit_activation_service.h"
@@ -208,6 +209,31 @@ TEST_F(Seeds, ASowerAndAGoldConeGunGrowFruitsBetweenThem) {
     EXPECT_EQ(credited, "T_SeedSower");
     Step(6);
     SavePicture("seeds-activation");
+}
+
+// Nobody ever steps on a fruit that lies on a gun.
+TEST_F(Seeds, TheForestSowsMostlyWhereEnemiesWalk) {
+    const GridUnit& forest = PutUnit(*this, "T_VerdantArray", {7, 4});
+    StartFightAlone();
+    const Vector2 middle = forest.CellsGroup()->GetValidWorldPos();
+    for (const Vector2 way : {Vector2{4, 0}, {0, 4}}) {
+        SCOPED_TRACE(Format("toward {0}, {1}", way.x, way.y));
+        EnemyBase& enemy = Dummy(middle + way);
+        enemy.FillHpTo(100 * kHealth);
+        int free = 0, all = 0;
+        const Subscription listening =
+            SeedManager::OnSeedPlaced.Subscribe([&](const SeedEventPayload& seed, bool) {
+                Vector2Int cell;
+                Board().TryWorldPosToGridPosNoClamp(seed.Position, cell);
+                const GridTile* tile = Board().GetTileByGridPos(cell);
+                ++all;
+                free += !tile || !tile->gridUnit;
+            });
+        ASSERT_TRUE(RunUntil([&] { return all >= 40; }, 20));
+        EXPECT_GT(free, all * 2 / 3);
+        enemy.Recycle();
+        Run(0.5);
+    }
 }
 
 TEST_F(Seeds, TheEndOfAFightClearsTheFieldAndNothingIsSownInTheLoot) {
