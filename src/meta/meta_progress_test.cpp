@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/meta_progress_data.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "field/enemies/enemy_base.h"
@@ -21,6 +22,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_texts.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -56,6 +58,20 @@ TEST_F(Upgrades, LevelsAreClampedAndWhatIsSwitchedOffDoesNothing) {
     Meta().ReloadUnlockedIds();
     EXPECT_EQ(Meta().ResolveWaveCoins(10), 10);
     EXPECT_EQ(Meta().GetUnlockedLevel("WS_Copier"), 0);
+}
+
+// "A 10% chance" may be 18% at the next level, and that wants "an".
+TEST_F(Upgrades, TheirTextsReadWellAtEachLevel) {
+    StartAtFirstShop(*this);
+    for (const Ref<MetaProgressDataSO>& upgrade : GameBlackBoard::Instance()->GetAllMetaProgress()) {
+        const std::string words =
+            LocalizationKit::GetLocalizedTextOrFallback("MetaProgress", upgrade->ID + "_Desc", "");
+        for (std::int32_t level = 1; level <= upgrade->GetMaxLevel(); ++level) {
+            const std::string text = PlainText(upgrade->GetDescriptionForLevel(level, words));
+            for (const char* slip : {" a 8", " a 11", " a 18"})
+                EXPECT_EQ(text.find(slip), std::string::npos) << text;
+        }
+    }
 }
 
 TEST_F(Upgrades, TheDragonBlowsEnemiesAwayAtHalfHealthAndSurvivesOneLethalHit) {
