@@ -134,7 +134,8 @@ void EnemySpawnPointTipManager::OnEnable() {
 
 // A shrine can be broken, moved or set up while the shop is open.
 void EnemySpawnPointTipManager::OnUpdate() {
-    if (activeTips_.empty() || FindShrineDirections() == shrineDirections_) return;
+    if (LevelManager::CurrentState() != LevelState::Shop || FindShrineDirections() == shrineDirections_)
+        return;
     ClearTips();
     CreateTipsForCurrentWave();
 }
