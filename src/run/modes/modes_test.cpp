@@ -7,6 +7,7 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "economy/storage_box_slot.h"
 #include "engine/input/input.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
@@ -296,7 +297,10 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     ASSERT_EQ(HeldId(), "T_Pistol");
     HandOver("T_DoublePistol");
     EXPECT_EQ(HeldId(), "T_DoublePistol");
-    EXPECT_EQ(StoredCount(), 1u);
+    ASSERT_EQ(StoredCount(), 1u);
+    // The old one drops into the tray, and not out of her hands through the whole screen.
+    const StorageBoxController& box = Find<StorageBoxController>();
+    EXPECT_NEAR(box.Items().front()->Transform().Position().x, box.Slot()->SpawnPosition().x, 1);
     EXPECT_EQ(DescribeBoardFaults(), "");
 
     StartEmptyFight(*this);

@@ -202,7 +202,7 @@ void SurvivorWeaponSlot::Attach(TowerBase* tower) {
     if (!tower || !IsEquippable(tower->Data())) ThrowInvalidOperation("公主只能装备非守卫类枪械。");
     if (const TowerBase* held = HeldTower(); held && held != tower) {
         StorageBoxController* storage = StorageBoxController::TryGetExisting();
-        if (!storage || !storage->Store(held->gridUnit.Get()))
+        if (!storage || !storage->StoreFromField(held->gridUnit.Get()))
             ThrowInvalidOperation("旧武器未能放回储物箱，不能替换。");
     }
     ClearTarget();
@@ -278,7 +278,7 @@ bool SurvivorWeaponSlot::ReturnToStorageOnModeExit() {
     StorageBoxController* storage = StorageBoxController::TryGetExisting();
     if (!HeldTower() || !storage) return false;
     const auto transition = storage->BeginUnitTransition();
-    if (!storage->Store(heldTower_->gridUnit.Get())) return false;
+    if (!storage->StoreFromField(heldTower_->gridUnit.Get())) return false;
     ForgetHeldTower();
     return true;
 }
