@@ -10,6 +10,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
+#include "ui/front_end/settings/setting_panel.h"
 #include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
 #include "ui/recipe_help/quick_combine_preview.h"
@@ -63,6 +64,17 @@ TEST_F(RecipeHelp, TheTraysButtonListsTheLastDraggedUnitUntilAClickOutside) {
     EXPECT_EQ(Manager().GetCurrentDisplayItemId(), "T_Pistol");
     Click(Aim::OnScreen({640, 20}));
     EXPECT_FALSE(Manager().IsRecipePanelOpen());
+}
+
+TEST_F(RecipeHelp, EscapeClosesTheListAndOpensNothingInItsPlace) {
+    BuyOnto(*this, "T_Pistol", FreeSpot());
+    Click(Find<StorageRecipeButton>());
+    Run(0.5);
+    ASSERT_TRUE(Manager().IsRecipePanelOpen());
+    PressKey(key::kEscape);
+    Run(0.5);
+    EXPECT_FALSE(Manager().IsRecipePanelOpen());
+    EXPECT_FALSE(SettingPanel::Find()->IsOpen());
 }
 
 TEST_F(RecipeHelp, ADragOverAPartnerPreviewsTheResult) {

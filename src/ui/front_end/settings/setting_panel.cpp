@@ -25,6 +25,7 @@
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 #include "ui/front_end/start/privacy_agreement_panel.h"
 #include "ui/handbook/hand_book_panel.h"
+#include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "ui/settlement/ranking_panel.h"
 
 namespace game {
@@ -195,6 +196,8 @@ void SettingPanel::HandleEscape(bool closesHandbook) {
     if (!isShowed_ &&
         (CampDifficultySelectionPanel::TryCloseActivePanel() || TeleportPanel::TryCloseActivePanel()))
         return;
+    if (auto* recipes = HoverCombineRecipeManager::TryGetExisting(); recipes && recipes->IsRecipePanelOpen())
+        return recipes->CloseFromOutside();
     ToggleSettings();
 }
 
