@@ -1,8 +1,11 @@
+#include "catalog/records/enemy_data.h"
 #include "combat/ability_system/definitions/projectile_effects.h"
 #include "combat/content/towers/laser_tower_theme.h"
 #include "combat/session/session_screen_bounds_cache.h"
 #include "combat/statuses/projectile_status_service.h"
 #include "engine/base/log.h"
+#include "engine/render/sprite.h"
+#include "engine/scene/layers.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "field/bullets/bullet_runtime_effects.h"
 #include "field/bullets/bullet_trail_visual.h"
@@ -185,6 +188,22 @@ TEST_F(BulletFlight, EveryBulletOfTheContentHasItsTemplateAndCanBeSeen) {
     }
     Step(8);
     SavePicture("bullets-all");
+}
+
+// The princess runs into the enemies' shots to save a gun, and must know them from her own.
+TEST_F(BulletFlight, NoShotOfTheEnemiesLooksLikeOneOfOurs) {
+    std::set<std::string> theirs, ours;
+    for (const Ref<SceneObject>& prefab : LoadAll<SceneObject>("Prefabs/Bullet")) {
+        const BulletTemplateAsset* kind = BulletRuntimeTemplateRegistry::TryResolve(prefab.Get());
+        if (kind && kind->sprite)
+            (prefab->Layer() == Layers::kEnemyBullet ? theirs : ours).insert(kind->sprite->AssetName());
+    }
+    for (const Ref<EnemyDataSO>& enemy : LoadAll<EnemyDataSO>("SO/Enemys"))
+        for (const Ref<Sprite>& sprite :
+             {enemy->DisableProjectileBulletSprite, enemy->DisableProjectileEmpoweredBulletSprite})
+            if (sprite) theirs.insert(sprite->AssetName());
+    ASSERT_GE(theirs.size(), 4u);
+    for (const std::string& sprite : theirs) EXPECT_FALSE(ours.contains(sprite)) << sprite;
 }
 
 TEST_F(BulletFlight, EveryBulletThatCodeOrContentNamesIsThere) {
