@@ -11,6 +11,7 @@
 #include "core/vocabulary/item_family.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/animation/feedback_player.h"
+#include "engine/audio/sound_system.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
@@ -380,6 +381,9 @@ void FieldItem::PlayDeathEffect() const {
     if (auto* camera = CameraController::TryGetExisting(); camera && isDragon)
         camera->FocusCombatOn(Transform().Position().XY());
     Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Level_Item_Destroy);
+    // That bang is also heard when a mine or a bomb of the player's goes off.
+    static const SoundEventId loss = SoundEventId::OfPath("event:/Fight/ItemLost");
+    if (!isDragon) SoundSystem::Shared().PlayOnce(loss);
 }
 
 void FieldItem::RunDeathListeners(CombatCleanupBatch& batch) {

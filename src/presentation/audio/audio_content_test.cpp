@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 #include <set>
 
 namespace game::Audio {
@@ -45,6 +46,25 @@ TEST(AudioContent, EveryKeyIsHeardAndNoneIsCutOff) {
     EXPECT_EQ(keys.size(), EnumOf<AudioKey>().Members().size() - 1);
     EXPECT_FALSE(keys.contains(AudioKey::None));
     sounds = SoundSystem();
+}
+
+// A refusal that sounds like a gain is taken for one, and the loss of a gun for an enemy's.
+TEST(AudioContent, BadNewsSharesItsSoundWithNothingElse) {
+    std::map<std::string, std::set<std::string>> eventsOfClip;
+    std::map<SoundEventId, std::string> clipOf;
+    for (const Ref<SoundBank>& bank : LoadAll<SoundBank>("Audio/Events"))
+        for (const auto& event : bank->events)
+            for (const Ref<SoundClip>& clip : event->clips) {
+                eventsOfClip[clip->AssetName()].insert(event->path);
+                clipOf[SoundEventId::OfPath(event->path)] = clip->AssetName();
+            }
+    std::vector<SoundEventId> badNews = {SoundEventId::OfPath("event:/Fight/DragonHurt"),
+                                         SoundEventId::OfPath("event:/Fight/ItemLost")};
+    for (const AudioEventEntry& entry : Load<AudioEventDatabase>("Audio/AudioEventDatabase")->events)
+        if (entry.Key == AudioKey::_SFX_Interact_Skill_Cooling) badNews.push_back(entry.EventReference);
+    ASSERT_EQ(badNews.size(), 3u);
+    for (const SoundEventId& event : badNews)
+        EXPECT_EQ(eventsOfClip[clipOf[event]].size(), 1u) << clipOf[event];
 }
 
 TEST(AudioContent, ClipsBeginAndEndWithoutAClick) {

@@ -4,6 +4,7 @@
 #include "engine/audio/openal/openal_output.h"
 #include "engine/base/scope_exit.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -117,6 +118,20 @@ TEST_F(Hearing, TheDragonCriesWhileItIsBittenButNotAtEachBite) {
     EXPECT_GT(bites, 40);
     EXPECT_GE(cries, 10);
     EXPECT_LE(cries, 20);
+}
+
+// Its bang is over by then; a mine and a bomb have the same.
+TEST_F(Hearing, ALostItemIsHeardLongerThanABang) {
+    StartOnOpenBoard(*this);
+    const Ref<FieldItem> charm(PutGene(*this, "P_Spring", {1, 3}));
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    Sounds().SetBGMVolume(0);
+    PutEnemy(*this, "Strong", {-7, -0.5f});
+    Record();
+    ASSERT_TRUE(RunUntil([&] { return !charm || charm->IsDead(); }, 60));
+    Run(0.4);
+    EXPECT_GT(Listen(0.2).peak, 0.03f);
 }
 
 TEST_F(Hearing, AGhostDiesWithAWailAndOthersWithAPop) {
