@@ -68,8 +68,7 @@ void PreviousEventTutorialLogic::OnStepExit(TutorialStep& step) {
     if (step.stepName == guardianDragonStepName) StartRoutine(StartFirstRound());
 }
 
-void PreviousEventTutorialLogic::SkipTutorial() {
-    if (!IsRunning()) return;
+void PreviousEventTutorialLogic::CutShort() {
     StopTutorial();
     StartRoutine(StartFirstRound());
 }

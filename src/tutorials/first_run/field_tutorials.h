@@ -10,12 +10,11 @@ class PreviousEventTutorialLogic : public TutorialLogicBase {
 public:
     std::string previousEventStepName = "前景提要", guardianDragonStepName = "守护龙龙";
 
-    void SkipTutorial() override;
-
 private:
     void OnLevelState(LevelState state, std::int32_t round) override;
     void OnStepEnter(TutorialStep& step) override;
     void OnStepExit(TutorialStep& step) override;
+    void CutShort() override;
     Routine StartFirstRound();
     std::vector<ScriptedStep> ScriptedSteps() const override {
         return {{previousEventStepName}, {guardianDragonStepName}};

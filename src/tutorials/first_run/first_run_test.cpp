@@ -388,7 +388,7 @@ TEST_F(FirstRun, TheSecondShopsGuideCanBeSkipped) {
     EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
 }
 
-TEST_F(FirstRun, WhoeverHasBeenGuidedBeforeCanSkipTheGuideOfEachRound) {
+TEST_F(FirstRun, WhoeverSkipsTheGuideIsAskedAgainOnlyForWhatIsNew) {
     Begin();
     FollowTo("商店介绍");
     EXPECT_EQ(TryFind("SkipTutorial"), nullptr);
@@ -411,17 +411,43 @@ TEST_F(FirstRun, WhoeverHasBeenGuidedBeforeCanSkipTheGuideOfEachRound) {
     QuitAndContinue();
     ASSERT_NO_FATAL_FAILURE(skipShop(0));
 
+    const auto lose = [&] {
+        Hurt(DragonUnit().Get<TowerBase>(), 100'000);
+        WaitForState(*this, LevelState::Settlement);
+        Quit();
+    };
+    const auto skipStory = [&] {
+        Begin();
+        ASSERT_TRUE(RunUntil([&] { return CurrentStep() != ""; }));
+        ASSERT_NO_FATAL_FAILURE(skip());
+    };
+    // One no is enough for all that he has seen; what is new is still shown to him.
+    const auto expectNoGuide = [&] {
+        ASSERT_TRUE(RunUntil([&] { return CanFight(); }));
+        Run(1);
+        EXPECT_EQ(CurrentStep(), "");
+    };
     StartFight(*this);
-    Hurt(DragonUnit().Get<TowerBase>(), 100'000);
-    WaitForState(*this, LevelState::Settlement);
-    Quit();
-    Begin();
     ASSERT_TRUE(RunUntil([&] { return CurrentStep() != ""; }));
-    ASSERT_NO_FATAL_FAILURE(skip());
-    for (std::int32_t round = 0; round < 4; ++round) {
-        if (round > 0) LevelManager::Instance()->SkipRound(round);
+    lose();
+    ASSERT_NO_FATAL_FAILURE(skipStory());
+    ASSERT_NO_FATAL_FAILURE(expectNoGuide());
+    for (std::int32_t round = 1; round < 4; ++round) {
+        LevelManager::Instance()->SkipRound(round);
         ASSERT_NO_FATAL_FAILURE(skipShop(round));
     }
+    // Not into the fourth fight, which ends the guide for good.
+    Quit();
+    ASSERT_NO_FATAL_FAILURE(skipStory());
+    ASSERT_NO_FATAL_FAILURE(expectNoGuide());
+    StartFight(*this);
+    Run(4);
+    EXPECT_EQ(CurrentStep(), "");
+    for (std::int32_t round = 1; round < 4; ++round) {
+        LevelManager::Instance()->SkipRound(round);
+        ASSERT_NO_FATAL_FAILURE(expectNoGuide());
+    }
+    EXPECT_EQ(Stored().size(), 3u) << "Its gifts come all the same.";
 }
 
 TEST_F(FirstRun, WhoeverSkipsTheThirdShopsGuideHasItsGiftsAllTheSame) {

@@ -254,8 +254,7 @@ void Wave3::GiveNextGift() {
     if (givenGifts_ < std::size(kGifts)) GrantTutorialCombineGene(kGifts[givenGifts_++]);
 }
 
-void Wave3::SkipTutorial() {
-    if (!IsRunning()) return;
+void Wave3::CutShort() {
     StopTutorial();
     GiveNextGift();
     GiveNextGift();

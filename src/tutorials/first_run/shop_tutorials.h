@@ -97,7 +97,7 @@ private:
     void OnStepEnter(TutorialStep& step) override;
     void OnStepExit(TutorialStep& step) override;
     // The gifts are his either way.
-    void SkipTutorial() override;
+    void CutShort() override;
     std::vector<ScriptedStep> ScriptedSteps() const override {
         return {{storageboxStepName},
                 {combineIntroStepName, true},

@@ -11,6 +11,8 @@ class FightButton;
 class TutorialCoordinator : public Singleton<TutorialCoordinator> {
 public:
     bool debugMode = false;
+    // The player has skipped a tutorial since the scene began.
+    bool isGuideRefused = false;
 
     const TutorialConfig* CurrentRunningTutorial() const { return running_; }
     bool IsTutorialRunning() const { return running_ != nullptr; }

@@ -20,8 +20,15 @@ REGISTER_TYPE(TutorialLogicBase)
     .Operation("SkipTutorial", &Logic::SkipTutorial);
 
 namespace {
+
+// Whether any tutorial was shown on this machine; with a tutorial's name, that one.
 constexpr std::string_view kWasGuided = "Guide.Seen";
+
+std::string KeyOf(const Logic& tutorial) {
+    return Format("{0}.{1}", kWasGuided, tutorial.GetTutorialName());
 }
+
+}  // namespace
 
 void Logic::OnCreate() {
     wasGuidedBefore_ = Preferences::Shared().GetInt(kWasGuided) != 0;
@@ -38,7 +45,8 @@ void Logic::OnEnable() {
     };
     onOwn(Channel::OnTutorialStart, [this] {
         isRunning_ = true;
-        Preferences::Shared().SetInt(kWasGuided, 1);
+        for (const std::string& key : {std::string(kWasGuided), KeyOf(*this)})
+            Preferences::Shared().SetInt(key, 1);
         Preferences::Shared().Flush();
         OnTutorialStart();
     });
@@ -123,7 +131,19 @@ void Logic::StartTutorial() {
     if (LevelManager::TryGetExisting() && SurvivorWeaponSlot::IsSurvivorMode()) return;
     if (!tutorialRunner_)
         return GameLog::LogErrorFormat("[{0}] TutorialRunner 为空，无法启动教程！", Class().Name());
-    if (DescribeConfigFault().empty()) tutorialRunner_->StartTutorial();
+    if (!DescribeConfigFault().empty()) return;
+    const TutorialCoordinator* coordinator = TutorialCoordinator::TryGetExisting();
+    const bool isUnwanted =
+        coordinator && coordinator->isGuideRefused && Preferences::Shared().GetInt(KeyOf(*this)) != 0;
+    tutorialRunner_->StartTutorial();
+    if (isUnwanted) CutShort();
+}
+
+void Logic::SkipTutorial() {
+    if (!IsRunning()) return;
+    if (TutorialCoordinator* coordinator = TutorialCoordinator::TryGetExisting())
+        coordinator->isGuideRefused = true;
+    CutShort();
 }
 
 void Logic::NextStep() {

@@ -21,8 +21,8 @@ public:
     void StartTutorial();
     void NextStep();
     void StopTutorial();
-    // By its button.
-    virtual void SkipTutorial() { StopTutorial(); }
+    // By its button. For the rest of this run, it also skips whatever this player has been shown before.
+    void SkipTutorial();
     bool IsRunning() const { return isRunning_; }
     std::string GetTutorialName() const;
     bool IsOwnTutorial(const TutorialConfig& config) const;
@@ -55,6 +55,8 @@ protected:
     virtual void OnPhaseExit(TutorialPhase& /*phase*/) {}
     // Whoever has been guided before, in another run or before leaving this one, needn't read it all again.
     virtual bool OffersSkip(const TutorialStep& /*step*/) const { return wasGuidedBefore_; }
+    // Ends it with all that it would have given.
+    virtual void CutShort() { StopTutorial(); }
     // After every ending, and when the component is disabled.
     virtual void CleanupAllHandlers() {}
 
