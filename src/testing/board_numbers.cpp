@@ -29,6 +29,7 @@
 #include "mechanics/weight/weight_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_grid.h"
+#include "ui/tooltips/tooltip_buff_badges.h"
 
 #include <set>
 
@@ -113,6 +114,18 @@ void ReadShots(const FieldItem& unit, UnitNumbers& numbers) {
     numbers["impulse"] = Format("{0:0.###}", shot.Impulse);
 }
 
+// The badges beside its card: what the player reads of all this.
+void ReadBadges(FieldItem& unit, UnitNumbers& numbers) {
+    TooltipBuffBadges badges;
+    if (auto* tower = unit.Object().TryGet<TowerBase>())
+        TooltipBuffBadgeUtility::BuildForTower(tower, nullptr, badges);
+    else
+        TooltipBuffBadgeUtility::BuildForGene(unit.Object().TryGet<GeneBase>(), nullptr, badges);
+    Parts parts;
+    for (const TooltipBuffBadgeData& badge : badges) parts.Add(Format("{0} {1}", badge.Key, badge.Value));
+    numbers["badges"] = parts.Text();
+}
+
 void ReadLinks(FieldItem& unit, UnitNumbers& numbers) {
     Parts links, tags;
     for (const Ref<ILinkable>& link : unit.links)
@@ -187,6 +200,7 @@ UnitNumbers ReadNumbers(FieldItem& unit) {
     if (auto* tower = unit.Object().TryGet<TowerBase>()) ReadNextShot(*tower, numbers);
     ReadGathered(unit, numbers);
     ReadProgress(unit, numbers);
+    ReadBadges(unit, numbers);
     return numbers;
 }
 

@@ -26,6 +26,7 @@
 #include "mechanics/towers/guard_combat_runtime_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
+#include "run/loop/level_manager.h"
 #include "seeds/seed_manager.h"
 #include "skills/catalogue/global_bonus_skills.h"
 #include "skills/services/camp_food_service.h"
@@ -97,7 +98,10 @@ float ReadDynamicGeneNumber(const GeneDefinition& definition, const SceneObject&
     if (const SeedManager* seeds = SeedManager::TryGetExisting(); seeds && kind == "FruitBasket")
         return DynamicAttributeContributionRules::FromFruits(attributes, seeds->FruitCount());
     if (kind == "TemperedGlass" && definition.roundRewards)
-        return std::floor(WeightManager::GetCombatStartTotalWeightSnapshot() *
+        // Between fights the board of the last one is of no interest: the card tells what the next will
+        // bring.
+        return std::floor((LevelManager::IsInCombat() ? WeightManager::GetCombatStartTotalWeightSnapshot()
+                                                      : WeightManager::GetTotalWeight()) *
                           definition.roundRewards->weightToArmorPercent * 0.01f *
                           (1 + Skill_BulletproofChip::GlobalTemperedGlassArmorBonus));
     return 0;

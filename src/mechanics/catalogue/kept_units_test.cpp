@@ -1,5 +1,6 @@
 // What a unit has after a fight, it keeps: in the tray, and when the run is continued.
 
+#include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
@@ -24,6 +25,20 @@ class KeptUnits : public PlayFixture {
 protected:
     // A charm has a gun below it.
     static constexpr Vector2Int kUnit{1, 3}, kGun{1, 2};
+    static inline const FamilyException kExceptions[] = {
+        {"P_BlightedManaOrb", "Its charges are those of the place where it stands"},
+        {"P_Rangefinder", "It measures how far off the princess is, and she begins elsewhere"},
+    };
+
+    static std::vector<std::string> Units() {
+        std::vector<std::string> units = MembersOf(Family::Towers);
+        // Whether it has just doubled its next volley is up to the moment at which the fight ends.
+        std::erase(units, "T_ShepherdsWhisper");
+        for (std::string& charm : MembersOf(Family::Charms)) units.push_back(std::move(charm));
+        // It is thrown, and never stands anywhere.
+        std::erase(units, "P_HandGrenade");
+        return units;
+    }
 
     // Both shoot and are struck, gain armor and mana, and kill, and an item is lost.
     void FightOnce() {
@@ -82,18 +97,25 @@ TEST_F(KeptUnits, AreAfterTheTrayAndTheTitleWhatTheFightHasMadeThem) {
             faults += "continued: " + lost;
         return faults;
     };
-    std::vector<std::string> units = MembersOf(Family::Towers);
-    // Whether it has just doubled its next volley is up to the moment at which the fight ends.
-    std::erase(units, "T_ShepherdsWhisper");
-    for (std::string& charm : MembersOf(Family::Charms)) units.push_back(std::move(charm));
-    const FamilyException exceptions[] = {
-        {"P_BlightedManaOrb", "Its charges are those of the place where it stands"},
-        {"P_HandGrenade", "It is thrown, and never stands anywhere"},
-        {"P_Rangefinder", "It measures how far off the princess is, and she begins elsewhere"},
-    };
     const std::vector<std::string> always{"T_HeavyAegisGun", "T_MartyrSpikes", "P_IronBloodfang",
                                           "T_BloodboundSentry"};
-    EXPECT_EQ(FaultsAmong(SomeOf(units, 9, always), trial, exceptions), "");
+    EXPECT_EQ(FaultsAmong(SomeOf(Units(), 9, always), trial, kExceptions), "");
+}
+
+TEST_F(KeptUnits, ShowNothingOfTheLastFightOnceTheBoardHasChanged) {
+    const auto trial = [&](const std::string& id) {
+        StartOnOpenBoard(*this);
+        PutUnit(*this, id, kUnit);
+        if (id.starts_with("P_")) PutTower(*this, "T_Pistol", kGun);
+        FightOnce();
+        PutUnit(*this, "P_HeavyWeight", {8, 5});
+        CoinManager::Instance()->SetCoin(30);
+        Run(1);
+        const BoardNumbers before = ReadBoardNumbers();
+        SaveAndContinueInShop(*this);
+        return DescribeDifferences(before, ReadBoardNumbers());
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(Units(), 3, {"P_TemperedGlass"}), trial, kExceptions), "");
 }
 
 }  // namespace
