@@ -1,3 +1,4 @@
+#include "catalog/black_board/game_black_board.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
@@ -14,6 +15,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
@@ -457,6 +459,18 @@ TEST_F(Catalogue, TheBarricadeGivesSpikesOnlyAtTheEdge) {
     Step(2);
     EXPECT_EQ(spikesOf(corner.Object()), 2);
     EXPECT_EQ(spikesOf(gun->Object()), 0);
+}
+
+TEST_F(Catalogue, TheBarricadeLeavesTheGunInASurvivorsHandsAlone) {
+    GameBlackBoard::Instance()->SetGameMode(EGameMode::Survivor);
+    TowerBase& held = PutUnit(*this, "T_Pistol", {0, 0}).Get<TowerBase>();
+    Ref(SurvivorWeaponSlot::Ensure(PlayerController::MainPlayer()))->Attach(&held);
+    PlayerController::MainPlayer()->TeleportTo({-7, 3});
+    Step(2);
+    GrantSkill(*this, "S_Barricade");
+    Step(2);
+    std::int32_t stack = 0, damage = 0;
+    EXPECT_FALSE(SpikeHostQuery::TryGetState(&held.Object(), stack, damage) && stack > 0);
 }
 
 TEST_F(Catalogue, AScrapClaimSavesAnItemFromItsDeath) {

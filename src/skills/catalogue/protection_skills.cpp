@@ -13,6 +13,7 @@
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/genes/fixed_asset_service.h"
 #include "mechanics/links/link_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
 #include "skills/catalogue/skill_kit.h"
 
@@ -48,7 +49,9 @@ private:
     static bool IsOnEdge(const FieldItem& item) {
         constexpr Vector2Int kDirections[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
         const GridMapManager* map = GridMapManager::TryGetExisting();
-        if (!map) return false;
+        // The gun in the princess's hands goes with her, and stands on no tile.
+        const SurvivorWeaponSlot* hands = SurvivorWeaponSlot::Current();
+        if (!map || (hands && hands->HeldTower() == &item)) return false;
         for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(item.gridUnit.Get()))
             for (const Vector2Int direction : kDirections)
                 if (const GridTile* tile = map->GetTileByGridPos(cell + direction);
