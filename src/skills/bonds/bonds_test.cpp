@@ -11,6 +11,7 @@
 #include "field/grid/grid_unit_manager.h"
 #include "mechanics/towers/guard_phantom_registry.h"
 #include "player/weapon_base.h"
+#include "run/loop/level_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/bonds/skill_bond_data.h"
@@ -227,6 +228,21 @@ TEST_F(SkillBonds, TheirLooksEndWithThem) {
     show("B_FruitGust", 0.25, false);
     show("B_ScorchTrack", 1.2, true);
     show("B_ToxicAir", 1.5, false);
+}
+
+TEST_F(SkillBonds, ADashThatOutlastsTheFightBringsTheGunsNothing) {
+    Link("B_WindCourier");
+    const TowerBase& gun = PutTower(*this, "T_Pistol", {1, 1});
+    const float plain = gun.ReadPropertyValue(EUnitProperty::Atk);
+    Fight();
+    const PlayerController& princess = Find<PlayerController>();
+    const Vector2 start = princess.BodyPosition();
+    PressKey(key::kSpace);
+    ASSERT_TRUE(RunUntil([&] { return Distance(princess.BodyPosition(), start) > 2.6f; }, 1));
+    EXPECT_TRUE(princess.IsDashing());
+    LevelManager::Instance()->SwitchState(LevelState::Loot);
+    Run(1);
+    EXPECT_EQ(gun.ReadPropertyValue(EUnitProperty::Atk), plain);
 }
 
 TEST_F(SkillBonds, ACardShowsTheBondThatItWouldComplete) {

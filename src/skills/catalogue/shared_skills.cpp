@@ -88,11 +88,12 @@ void Skill_PaperAirplane::LogicUpdate() {
     if (!player) return;
     const Vector2 position = player->BodyPosition();
     const std::optional<Vector2> before = std::exchange(lastPosition, position);
-    if (before && Helpers::IsInCombat()) AddTravelDistance((position - *before).Length());
+    if (before) AddTravelDistance((position - *before).Length());
 }
 
 void Skill_PaperAirplane::AddTravelDistance(float distance) {
-    if (!(distance > 0)) return;
+    // A dash may end after the fight has.
+    if (!(distance > 0) || !Helpers::IsInCombat()) return;
     accumulatedDistance += distance;
     const float steps = std::floor(accumulatedDistance / distancePerAttackBonus);
     if (steps < 1) return;
