@@ -41,6 +41,7 @@ REGISTER_TYPE(SettlementPanel)
     .Field("titleBannerImage", &SettlementPanel::titleBannerImage)
     .Field("titleBannerText", &SettlementPanel::titleBannerText)
     .Field("mainPanelRect", &SettlementPanel::mainPanelRect)
+    .Field("emptyPodiumText", &SettlementPanel::emptyPodiumText)
     .Field("timePanel", &SettlementPanel::timePanel)
     .Field("timeText", &SettlementPanel::timeText)
     .Field("returnButton", &SettlementPanel::returnButton)
@@ -162,6 +163,7 @@ void SettlementPanel::FillRankCards(bool isVictory) {
     if (!stats) GameLog::LogError("[Settlement] 未找到TowerStats实例");
     const DamageRanking best =
         stats ? RankByDamage(stats->GetAllTowerStat(), rankDisplays_.size()) : DamageRanking();
+    if (emptyPodiumText) emptyPodiumText->SetActive(best.empty());
 
     for (std::size_t place = 0; place < rankDisplays_.size(); ++place) {
         SettlementRankDisplay* card = rankDisplays_[place].Get();

@@ -43,6 +43,8 @@ public:
     Ref<Image> titleBannerImage;
     Ref<Label> titleBannerText;
     Ref<SceneObject> mainPanelRect, timePanel;
+    // In place of the best three, for somebody who has lost without a fight.
+    Ref<SceneObject> emptyPodiumText;
     Ref<Label> timeText;
     Ref<Button> returnButton, continueEndlessButton;
     // Without a root for its pages, the whole build stands in the area itself.

@@ -92,6 +92,7 @@ TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     WatchEntrance();
     SavePicture("settlement_defeat");
     EXPECT_EQ(TryFind("Podium/Bronze"), nullptr);
+    EXPECT_EQ(TryFind("Podium/Nobody"), nullptr);
     // Some skills deal damage in their own name.
     EXPECT_NE(Find("Podium/Silver").Get<SettlementRankDisplay>().weaponIcon->Sprite(), nullptr);
     EXPECT_FALSE(Panel().continueEndlessButton->Object().IsActive());
@@ -99,6 +100,14 @@ TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     const Ref<LevelManager> level = LevelManager::Instance();
     Click(*Panel().returnButton);
     EXPECT_TRUE(RunUntil([&] { return !level && !TransitionManager::Instance()->IsTransition(); }));
+}
+
+TEST_F(Settlement, AnEmptyPodiumSaysWhy) {
+    BeginRun();
+    LevelManager::Instance()->Defeat();
+    WatchEntrance();
+    SavePicture("settlement_nobody");
+    EXPECT_NE(TryFind("Podium/Nobody"), nullptr);
 }
 
 TEST_F(Settlement, ClosesAWindowThatWasOpenAndKeepsItsSlowMotion) {
