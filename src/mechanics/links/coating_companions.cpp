@@ -9,6 +9,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/detect_target_comp_base.h"
 #include "field/entities/field_item.h"
+#include "field/entities/tower_base.h"
 #include "field/entities/unit_damage_mask_utility.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_composite_collider.h"
@@ -77,20 +78,31 @@ const PropertyId kShineLocation = PropertyIdOf("_ShineLocation");
 // ---- the overlay
 
 CoatingOverlayView::CoatingOverlayView(SceneObject& owner, std::string_view coatingId)
-    : main_(owner.TryGetBelow<SpriteRenderer>()), damageable_(owner.TryGet<IDamageable>()) {
-    const Ref<SceneObject> overlayTemplate = Load<SceneObject>("Prefabs/CoatingOverlay");
-    if (!main_ || !overlayTemplate) return;
-    overlay_ = Instantiate(*overlayTemplate, main_->Object()).Get<SpriteRenderer>();
-    overlay_->Transform().SetLocalPosition({0, 0, -0.001f});
+    : owner_(owner), tower_(owner.TryGet<TowerBase>()), damageable_(owner.TryGet<IDamageable>()) {
     for (const auto& [id, material] : kMaterials)
-        if (id == coatingId)
-            overlay_->SetSharedMaterial(Load<Material>(std::string("Materials/").append(material)));
+        if (id == coatingId) material_ = Load<Material>(std::string("Materials/").append(material));
     if (coatingId == "P_LaserCoating") color_ = kLaserTint;
     if (coatingId == "P_AlloyCoating") shine_ = 0;
     Tick(0);
 }
 
+void CoatingOverlayView::LieOn(SpriteRenderer* picture) {
+    if (overlay_) overlay_->World().Destroy(overlay_->Object());
+    overlay_ = nullptr;
+    main_ = picture;
+    const Ref<SceneObject> overlayTemplate = Load<SceneObject>("Prefabs/CoatingOverlay");
+    if (!main_ || !overlayTemplate) return;
+    overlay_ = Instantiate(*overlayTemplate, main_->Object()).Get<SpriteRenderer>();
+    overlay_->Transform().SetLocalPosition({0, 0, -0.001f});
+    if (material_) overlay_->SetSharedMaterial(material_);
+}
+
 void CoatingOverlayView::Tick(float seconds) {
+    if (!owner_) return;
+    // A guard's own picture is the empty base under it.
+    SpriteRenderer* seen = tower_ ? tower_->BodyVisualRenderer() : main_.Get();
+    if (!seen) seen = owner_->TryGetBelow<SpriteRenderer>();
+    if (seen != main_.Get()) LieOn(seen);
     if (!main_ || !overlay_) return;
     overlay_->SetEnabled(main_->IsEnabled());
     overlay_->SetSprite(main_->Sprite());

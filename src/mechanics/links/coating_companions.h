@@ -9,6 +9,7 @@
 #include <vector>
 
 namespace engine {
+class Material;
 class SceneObject;
 class SpriteRenderer;
 }  // namespace engine
@@ -18,6 +19,7 @@ namespace game {
 class IDamageable;
 class LightCollider2D;
 class LightCompositeCollider2D;
+class TowerBase;
 
 // Shows a coating: a copy of the unit's picture in the coating's material, just in front of it. It wears off
 // as the unit loses health.
@@ -29,8 +31,13 @@ public:
     void Dispose();
 
 private:
+    void LieOn(SpriteRenderer* picture);
+
+    Ref<SceneObject> owner_;
+    Ref<TowerBase> tower_;
     Ref<SpriteRenderer> main_, overlay_;
     Ref<IDamageable> damageable_;
+    Ref<Material> material_;
     Color color_ = Color::White();
     // Where the gleam of an alloy is, from 0 to 1; empty for other coatings.
     std::optional<float> shine_;

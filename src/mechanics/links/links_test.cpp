@@ -22,6 +22,7 @@
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "testing/board_numbers.h"
+#include "testing/family_trial.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_units.h"
@@ -220,6 +221,41 @@ TEST_F(Links, TowersOnABeamAttackLikeTheStrongestAndAScalePassesWeightBack) {
     const float sum = WeightManager::GetWeight(&below) + WeightManager::GetWeight(&above);
     PutGene(*this, "P_ElectronicScale", {9, 5});
     EXPECT_EQ(WeightManager::GetWeight(&below), sum);
+}
+
+// A guard leaves its place in a fight, and in the shop its picture lies over the empty base.
+TEST_F(Links, ACoatingIsSeenOnEveryGuardAtHomeAndAway) {
+    StartOnOpenBoard(*this);
+    std::vector<TowerBase*> guards;
+    for (const std::string& id : MembersOf(Family::Guards)) {
+        const int number = static_cast<int>(guards.size());
+        guards.push_back(&PutTower(*this, id, {number % 2 * 9, number / 2}));
+    }
+    const auto look = [&](const TowerBase& guard) {
+        const Vector2 middle = Aim(guard.BodyVisualRenderer()->Object()).Pixel(World());
+        const Bitmap picture = Picture();
+        std::vector<Color32> seen;
+        for (int y = -4; y <= 4; ++y)
+            for (int x = -4; x <= 4; ++x)
+                seen.push_back(picture.At(static_cast<int>(middle.x) + x, static_cast<int>(middle.y) + y));
+        return seen;
+    };
+    Run(1);
+    for (TowerBase* guard : guards) {
+        const auto plain = look(*guard);
+        guard->Coatings()->ApplyCoating(guard->gridUnit.Get(), "P_GildedCoating", false);
+        Step();
+        EXPECT_FALSE(look(*guard) == plain) << guard->ContentId();
+    }
+    StartQuietFight(*this);
+    Run(3);
+    SavePicture("links_coated_guards");
+    for (const TowerBase* guard : guards) {
+        const SpriteRenderer& figure = *guard->BodyVisualRenderer();
+        const auto pictures = figure.Object().GetAllBelow<SpriteRenderer>();
+        EXPECT_EQ(std::ranges::count(pictures, figure.Sprite(), [](auto* r) { return r->Sprite(); }), 2)
+            << guard->ContentId();
+    }
 }
 
 TEST_F(Links, EveryCoatingShowsAndLeavesNothingBehind) {
