@@ -306,7 +306,10 @@ TEST_F(Loot, ASecondActiveSkillIsAskedAboutAndMayBeRefused) {
     GrantSkill(*this, "S_Coal");
     Offer({"S_IceCube", "S_Coal"});
     Click(*OfferedCards(*this)[0]);
+    // A double click doesn't answer the question too.
     Click(Find("Content/Confirm"));
+    Run(0.15);
+    PressKey(key::kMouse0);
     Run(1);
     SavePicture("loot_second_active");
     Click(Find("ActiveConfirm/Cancel"));
