@@ -185,6 +185,18 @@ void StorageBoxItem::RefreshDamageMask() {
     if (GridUnit()) UnitDamageMaskUtility::DisableDamageMask(GridUnit()->SR());
 }
 
+// A coated unit must not be taken for a plain one that lies beside it.
+void StorageBoxItem::OnUpdate() {
+    if (std::string coating = CoatingID(); coating != shownCoating_) {
+        if (coatingView_) coatingView_->Dispose();
+        coatingView_.reset();
+        SpriteRenderer* face = GridUnit() ? GridUnit()->SR() : nullptr;
+        if (face && !coating.empty()) coatingView_.emplace(face->Object(), coating);
+        shownCoating_ = std::move(coating);
+    }
+    if (coatingView_) coatingView_->Tick(Clock().Delta());
+}
+
 void StorageBoxItem::OnFixedUpdate() {
     if (!body_) return;
     const float speed = body_->velocity.Length();

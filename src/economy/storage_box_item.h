@@ -5,6 +5,7 @@
 #include "engine/bodies/body_contact.h"
 #include "engine/scene/component.h"
 #include "field/entities/unit.h"
+#include "mechanics/links/coating_companions.h"
 
 #include <memory>
 #include <optional>
@@ -94,6 +95,7 @@ public:
     void FitSelectionArea();
 
     void OnCreate() override;
+    void OnUpdate() override;
     void OnFixedUpdate() override;
     void OnDestroy() override;
     void OnContactEntered(const BodyContact& contact) override { UnlockWhenLanded(contact); }
@@ -116,6 +118,9 @@ private:
     bool wasWarpPortalDestroyed_ = false;
     std::int32_t warpPortalRepairCost_ = DefaultWarpPortalRepairCost;
     std::int32_t warpPortalRepairHp_ = DefaultWarpPortalRepairHp;
+
+    std::string shownCoating_;
+    std::optional<CoatingOverlayView> coatingView_;
 
     Ref<Body> body_;
     bool isCombinationInteractionLocked_ = false;

@@ -5,6 +5,7 @@
 #include "economy/shop_controller.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/render/material.h"
@@ -256,6 +257,23 @@ TEST_F(Links, ACoatingIsSeenOnEveryGuardAtHomeAndAway) {
         EXPECT_EQ(std::ranges::count(pictures, figure.Sprite(), [](auto* r) { return r->Sprite(); }), 2)
             << guard->ContentId();
     }
+}
+
+TEST_F(Links, ACoatedGunInTheTrayIsToldFromAPlainOne) {
+    StartOnOpenBoard(*this);
+    TowerBase& coated = PutTower(*this, "T_Pistol", {1, 1});
+    coated.Coatings()->ApplyCoating(coated.gridUnit.Get(), "P_GildedCoating", false);
+    PutTower(*this, "T_Revolver", {3, 1});
+    auto& tray = *StorageBoxController::Instance();
+    for (const Vector2Int cell : {Vector2Int{1, 1}, Vector2Int{3, 1}}) {
+        Drag(AimAtCell(cell), *tray.Slot());
+        Run(1);
+    }
+    ASSERT_EQ(tray.Items().size(), 2u);
+    for (const auto& item : tray.Items())
+        EXPECT_EQ(item->GridUnit()->SR()->Object().GetAllBelow<SpriteRenderer>().size(),
+                  item->ID() == "T_Pistol" ? 2u : 1u)
+            << item->ID();
 }
 
 TEST_F(Links, EveryCoatingShowsAndLeavesNothingBehind) {
