@@ -1,17 +1,22 @@
 // "Linked" charms reach through a connector, "adjacent" ones don't, and each does what its text says.
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "core/language/localization_kit.h"
+#include "engine/base/holds.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/link_manager.h"
+#include "mechanics/weight/weight_manager.h"
 #include "testing/board_numbers.h"
 #include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_mechanisms.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -78,6 +83,60 @@ TEST_F(WordsOfCharms, TellWhetherAConnectorPassesThemOn) {
     const std::vector<std::string> always{"P_EnergyCell", "P_Charger", "P_EnergyShield",
                                           "P_OverheatedReactor"};
     EXPECT_EQ(FaultsAmong(SomeOf(charms, 12, always), trial), "");
+}
+
+// What a second charm of a kind adds to an item that has one already.
+class SecondCharms : public MechanismFixture {
+protected:
+    static constexpr Vector2Int kGun{3, 5};
+
+    // An item that is heavy, and has just gained armor and health.
+    UnitNumbers NumbersBeside(const std::string& charm, int count) {
+        ClearField();
+        FieldItem& gun = PutUnit(*this, "T_Revolver", kGun).Get<FieldItem>();
+        WeightManager::SetBonusWeightContribution(&gun.Object(), "Test", 40);
+        int width = 1;
+        if (count > 0) width = PutGene(*this, charm, kGun + Vector2Int{1, 0}).gridUnit->CellsGroup()->Width();
+        if (count > 1) PutGene(*this, charm, kGun - Vector2Int{width, 0});
+        LinkManager::UpdateBoardLinks();
+        Step(2);
+        gun.SetHp(2);
+        gun.RecoverHp(3);
+        gun.AddArmor(5);
+        UnitNumbers numbers = ReadNumbers(gun);
+        for (const char* neighbors : {"links", "cells", "counters"}) numbers.erase(neighbors);
+        return numbers;
+    }
+};
+
+TEST_F(SecondCharms, AddSomethingOrTheirCardSaysThatTheyDont) {
+    Fight();
+    const auto trial = [&](const std::string& id) -> std::string {
+        UnitNumbers none = NumbersBeside(id, 0), one = NumbersBeside(id, 1), two = NumbersBeside(id, 2);
+        bool doesOne = false, doesAnother = false;
+        for (const auto& [name, value] : one) {
+            if (none[name] == value) continue;
+            doesOne = true;
+            doesAnother |= two[name] != value;
+        }
+        const bool saysOnce = Holds((*GameBlackBoard::GenesSO.Find(id))->MechanismExplanationTypes,
+                                    MechanismExplanationType::Unique);
+        if (!doesOne || doesAnother != saysOnce) return "";
+        return saysOnce ? "a second one adds something" : "a second one adds nothing";
+    };
+    const FamilyException exceptions[] = {
+        {"P_BottledPoison", "its armor comes as a fight begins, and brings the poison"},
+        {"P_CrystalBreaker", "what is always critical can't be more so"},
+        {"P_FlameCrystal", "explosions have the gun's own chance already"},
+        {"P_MortgageContract", "what is pledged can't be pledged again"},
+        {"P_Tracker", "who follows can't follow more"},
+    };
+    std::vector<std::string> charms = MembersOf(Family::Charms);
+    std::erase_if(charms, [](const std::string& id) { return LinkEffectTargetRules::IsConnectorGene(id); });
+    const std::vector<std::string> always{"P_AstralAnchor", "P_EternalTentacle", "P_GravityAnchor",
+                                          "P_Harden",       "P_IronbloodCage",   "P_SanguineMist",
+                                          "P_SpaceEngine",  "P_WindborneBarrel"};
+    EXPECT_EQ(FaultsAmong(SomeOf(charms, 12, always), trial, exceptions), "");
 }
 
 }  // namespace
