@@ -25,7 +25,8 @@ REGISTER_TYPE(StorageBoxItem)
     .Field("startAngle", &StorageBoxItem::startAngle)
     .Field("angleRange", &StorageBoxItem::angleRange)
     .Field("minTorque", &StorageBoxItem::minTorque)
-    .Field("maxTorque", &StorageBoxItem::maxTorque);
+    .Field("maxTorque", &StorageBoxItem::maxTorque)
+    .Field("repairBadge", &StorageBoxItem::repairBadge);
 
 void StorageBoxItem::OnCreate() {
     body_ = TryGet<Body>();
@@ -155,6 +156,7 @@ void StorageBoxItem::RestoreWarpPortalDestroyedState(bool destroyed, std::int32_
     warpPortalRepairCost_ = destroyed ? repairCost : DefaultWarpPortalRepairCost;
     warpPortalRepairHp_ = destroyed ? repairHp : DefaultWarpPortalRepairHp;
     if (destroyed) reward_ = 0;
+    if (repairBadge) repairBadge->SetActive(destroyed);
 }
 
 void StorageBoxItem::ApplyPopForce(Vector2 centerDirection, float range, float leastTorque,

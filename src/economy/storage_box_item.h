@@ -40,6 +40,8 @@ public:
     float minForce = 2, maxForce = 5;
     float startAngle = 0, angleRange = 180;
     float minTorque = 10, maxTorque = 30;
+    // Tells a unit that must be repaired from a whole one.
+    Ref<SceneObject> repairBadge;
 
     void Init(const std::string& id);
     const std::string& ID() const { return id_; }

@@ -303,6 +303,7 @@ TEST_F(Catalogue, TheWarpPortalRescuesADestroyedTower) {
     const std::vector<StorageBoxItem*> stored = StorageBoxController::Instance()->Items();
     ASSERT_EQ(stored.size(), 1u);
     EXPECT_TRUE(stored[0]->WasWarpPortalDestroyed());
+    EXPECT_TRUE(stored[0]->repairBadge->IsActiveSelf());
 }
 
 TEST_F(Catalogue, TheAirFreshenerActsOnlyInAFightAlsoAfterContinuing) {
