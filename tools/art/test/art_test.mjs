@@ -161,3 +161,14 @@ test('each token of the game shows the shape, rank and families of its record', 
     }
   }
 });
+
+test("each family's token has the colour of its guns, and no two have the same", () => {
+  const file = new URL('../../../content/Art/skills.json', import.meta.url).pathname;
+  const tokens = JSON.parse(readFileSync(file, 'utf8')).pictures.filter(({ name }) => name.endsWith('Token'));
+  assert.ok(tokens.length >= 14);
+  const colours = new Map(tokens.map(({ name, layers }) => [name.slice(2, -5).toLowerCase(), layers[0].color]));
+  assert.equal(new Set(colours.values()).size, tokens.length);
+  for (const [family, color] of colours) {
+    if (family !== 'coating') assert.equal(color, family === 'freeze' ? 'frost' : family);
+  }
+});
