@@ -59,10 +59,11 @@ TEST(AudioContent, BadNewsSharesItsSoundWithNothingElse) {
                 clipOf[SoundEventId::OfPath(event->path)] = clip->AssetName();
             }
     std::vector<SoundEventId> badNews = {SoundEventId::OfPath("event:/Fight/DragonHurt"),
-                                         SoundEventId::OfPath("event:/Fight/ItemLost")};
+                                         SoundEventId::OfPath("event:/Fight/ItemLost"),
+                                         SoundEventId::OfPath("event:/Interface/CoinCost")};
     for (const AudioEventEntry& entry : Load<AudioEventDatabase>("Audio/AudioEventDatabase")->events)
         if (entry.Key == AudioKey::_SFX_Interact_Skill_Cooling) badNews.push_back(entry.EventReference);
-    ASSERT_EQ(badNews.size(), 3u);
+    ASSERT_EQ(badNews.size(), 4u);
     for (const SoundEventId& event : badNews)
         EXPECT_EQ(eventsOfClip[clipOf[event]].size(), 1u) << clipOf[event];
 }
