@@ -107,15 +107,19 @@ TEST_F(GunsBesideGuns, OfOneKindDoNotFeedEachOther) {
     EXPECT_EQ(FaultsAmong(SomeOf(guns, 2, {"T_PulseCluster"}), trial), "");
 }
 
+// A shot that flies to the end of the forest's range has room for what several neighbours add.
 TEST_F(GunsBesideGuns, OfTheForestLetMoreSeedsFallFromItsShots) {
-    const auto seedsBeside = [&](const char* neighbour) {
+    const auto seedsBeside = [&](int natural) {
         StartOnOpenBoard(*this);
         const TowerBase& forest = PutTower(*this, "T_VerdantArray", {3, 3});
-        PutUnit(*this, neighbour, {4, 5});
+        for (const Vector2Int cell : {Vector2Int{4, 5}, {4, 2}})
+            PutUnit(*this, natural-- > 0 ? "P_YggdrasilSeed" : "P_UniversalClay", cell);
         Fight(forest, 4, 4.5);
         return SeedManager::TryGetExisting()->SeedCount();
     };
-    EXPECT_GT(seedsBeside("P_YggdrasilSeed"), seedsBeside("P_UniversalClay"));
+    const std::int32_t alone = seedsBeside(0), besideOne = seedsBeside(1);
+    EXPECT_GT(besideOne, alone);
+    EXPECT_GT(seedsBeside(2), besideOne);
 }
 
 }  // namespace
