@@ -6,8 +6,11 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "save/save_manager.h"
+#include "skills/loot/skill_spawn_kit.h"
+#include "testing/play_camp.h"
 #include "testing/play_grid.h"
 #include "testing/play_next_run.h"
+#include "testing/play_profile.h"
 
 #include <gtest/gtest-spi.h>
 
@@ -38,6 +41,17 @@ TEST_F(PlayedGame, PictureHasTheAskedSizeAndShowsSomething) {
     int changes = 0;
     for (int x = 1; x < picture.width; ++x) changes += picture.At(x, 384) != picture.At(x - 1, 384);
     EXPECT_GT(changes, 10);
+}
+
+// One that holds fewer leaves the second chest empty.
+TEST_F(PlayedGame, AFamilysFirstTokenChestHoldsTwoWithoutConnectors) {
+    const RunChoice choice{.mode = EGameMode::NoConnector};
+    StartInCamp(*this, {}, [&] {
+        UnlockForChoice(choice, false);
+        UnlockFamily(EItemTag::Connect, choice);
+    });
+    SetOut(*this, choice);
+    EXPECT_EQ(SkillSpawnKit::GenerateDeterministicToken(2, nullptr).size(), 2u);
 }
 
 TEST(GameDriver, UnitIdsFollowTheSeed) {

@@ -200,7 +200,7 @@ void UnlockForChoice(const RunChoice& choice, bool andGoods) {
     if (andGoods) UnlockGoods(saves);
 }
 
-void UnlockFamily(EItemTag family, std::string_view weapon) {
+void UnlockFamily(EItemTag family, const RunChoice& choice) {
     SaveManager& saves = *SaveManager::Instance();
     RunProgressInputs& inputs = saves.MainProgress().Inputs;
     IdList items = CopyOf(inputs.UnlockedItems()), tokens, switchedOff;
@@ -210,9 +210,11 @@ void UnlockFamily(EItemTag family, std::string_view weapon) {
     };
     buy(GameBlackBoard::TowersSO);
     buy(GameBlackBoard::GenesSO);
-    const auto carried = WeaponManager::GetConfiguredTokenSkillIDs(weapon);
+    const auto carried = WeaponManager::GetConfiguredTokenSkillIDs(choice.weapon);
     for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO/Skill")) {
         if (!skill->ID.ends_with("Token")) continue;
+        // Without connectors no chest offers theirs, and the second one would be empty.
+        if (choice.mode == EGameMode::NoConnector && Holds(skill->ItemTags, EItemTag::Connect)) continue;
         tokens.push_back(skill->ID);
         if (!Holds(skill->ItemTags, family) && !Holds(carried, skill->ID)) switchedOff.push_back(skill->ID);
     }

@@ -21,7 +21,7 @@ struct RunChoice {
 void UnlockForChoice(const RunChoice& choice, bool andGoods);
 // After that: buys the family's token and items. Only two tokens besides the weapon's stay switched on, so
 // that the first token chest, which holds two, is sure to offer the family.
-void UnlockFamily(EItemTag family, std::string_view weapon);
+void UnlockFamily(EItemTag family, const RunChoice& choice);
 // From the camp through the teleporter's window to the first shop.
 void SetOut(GameDriver& game, const RunChoice& choice);
 // A continued run begins with her beside the dragon, where she may touch a chest. While this lasts, she

@@ -98,7 +98,7 @@ void Sitting::StartAtTitle() {
 
 void Sitting::EnterCamp() {
     UnlockForChoice(choice_, options_.isUnlocked);
-    if (!options_.family.empty()) UnlockFamily(FamilyOf(options_), choice_.weapon);
+    if (!options_.family.empty()) UnlockFamily(FamilyOf(options_), choice_);
     game.Click(game.Find("Entries/Start"));
     WaitForScene(game, TransitionManager::Instance()->campIndex);
 }
