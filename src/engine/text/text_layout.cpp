@@ -1,6 +1,7 @@
 #include "engine/text/text_layout.h"
 
 #include "engine/base/text.h"
+#include "engine/text/chinese_words.h"
 
 #include <algorithm>
 #include <cmath>
@@ -61,7 +62,10 @@ bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
     if (!MayBreakBetween(before, after)) return false;
     // A Chinese word has no blanks: what leads up to a fixed one is taken for it.
     if (!IsIdeographic(before) || StaysWithPrevious(before)) return true;
-    while (index < count && IsIdeographic(codeAt(index)) && !StaysWithPrevious(codeAt(index))) ++index;
+    const auto isPartOfName = [](char32_t code) {
+        return code == U'）' || IsDigit(code) || (IsIdeographic(code) && !StaysWithPrevious(code));
+    };
+    while (index < count && isPartOfName(codeAt(index))) ++index;
     return index == count || codeAt(index) != kFixedBlank;
 }
 
@@ -150,8 +154,9 @@ private:
         float cost;
         int from;
     };
-    // In squares of the limit: so much unevenness is worth a line that ends with a phrase.
-    static constexpr float kTornPhrase = 0.08f;
+    // In squares of the limit: so much unevenness is worth a line that ends with a phrase, and so much more
+    // one that ends with a word.
+    static constexpr float kTornPhrase = 0.08f, kTornWord = 0.12f;
 
     float Width(int begin, int end) const {
         while (end > begin + 1 && IsBlank(end - 1)) --end;
@@ -161,9 +166,15 @@ private:
         const MarkupCharacter& character = characters_[static_cast<std::size_t>(index)];
         return character.sprite < 0 && (character.code == U'\n' || IsBreakingBlank(character.code));
     }
-    void AddEnd(int at, std::size_t previous, std::size_t first, bool isLast) {
+    float CostOfTearing(int at) const {
         const MarkupCharacter& before = characters_[static_cast<std::size_t>(at - 1)];
-        const float torn = isLast || (before.sprite < 0 && EndsPhrase(before.code)) ? 0 : kTornPhrase;
+        const MarkupCharacter& after = characters_[static_cast<std::size_t>(at)];
+        if (before.sprite >= 0 || after.sprite >= 0) return kTornPhrase;
+        if (EndsPhrase(before.code)) return 0;
+        return IsWithinChineseWord(before.code, after.code) ? kTornPhrase + kTornWord : kTornPhrase;
+    }
+    void AddEnd(int at, std::size_t previous, std::size_t first, bool isLast) {
+        const float torn = isLast ? 0 : CostOfTearing(at);
         End best{at, std::numeric_limits<float>::max(), -1};
         for (std::size_t from = previous; from < first && ends_[from].at < at; ++from) {
             const float width = Width(ends_[from].at, at);

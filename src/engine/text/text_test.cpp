@@ -85,6 +85,8 @@ TEST_F(TextTest, LatinWrapsAtBlanksChineseBetweenCharacters) {
         layout.Set("射程 生命\u00A040", style, {oneCharacter.x * width, 500});
         EXPECT_EQ(LineText("", 1), "***40");
     }
+    layout.Set("射程 攻速（上限4）\u00A03", style, {oneCharacter.x * 9.0f, 500});
+    EXPECT_EQ(layout.Lines()[0].end, 3);
     layout.Set("Extraordinarily", style, {word, 500});
     EXPECT_GT(layout.Lines().size(), 1u);
     EXPECT_LE(layout.Size().x, word + 1);
@@ -111,6 +113,28 @@ TEST_F(TextTest, CentredLinesAreEvenAndEndWithAPhrase) {
     EXPECT_EQ(linesOf("龙龙\n" + dragon + "\n公主", character * 12.2f), (std::vector{3, 7, 7, 2}));
     const float words = TextLayout::Measure("The dragon sleeps beside the", style).x;
     EXPECT_EQ(linesOf("The dragon sleeps beside the hearth", words), (std::vector{18, 17}));
+}
+
+TEST_F(TextTest, CentredLinesKeepChineseWordsWhole) {
+    const float character = TextLayout::Measure("龙", style).x;
+    style.horizontal = HorizontalAlign::Center;
+    const std::pair<const char*, std::vector<const char*>> cases[] = {
+        {"点击商品的价格即可锁定。刷新商店或进入下一回合时它都会保留。",
+         {"商品", "价格", "刷新", "商店", "进入", "回合", "保留"}},
+        {"把它放在道具和枪械之间，两者就会像相邻一样连接起来。", {"道具", "枪械", "之间", "相邻", "起来"}},
+        {"触碰公主的敌人每1.5秒受到8点伤害。", {"触碰", "敌人", "5秒", "8点", "伤害"}},
+    };
+    for (const auto& [text, words] : cases) {
+        SCOPED_TRACE(text);
+        layout.Set(text, style, {character * 9.2f, 500});
+        std::string shown;
+        for (const TextLine& line : layout.Lines()) {
+            for (int i = line.begin; i < line.end; ++i)
+                AppendCharacter(shown, layout.Markup().characters[static_cast<std::size_t>(i)].code);
+            shown += '/';
+        }
+        for (const char* word : words) EXPECT_NE(shown.find(word), shown.npos) << shown << " " << word;
+    }
 }
 
 TEST_F(TextTest, AlignmentPutsTheTextWhereItSays) {
