@@ -173,6 +173,8 @@ private:
         draft_.SetDragonSkill(dragon ? dragon->ExportState() : DragonSkillRunState());
         const auto* dice = dynamic_cast<const Skill_Dice*>(skills.FindSkillById("S_Dice"));
         draft_.SetFateChoiceLockedSkillId(dice ? dice->GetFateChoiceLockedSkillId() : "");
+        draft_.Apply(Skill_Dice::FateChoiceAskedSkillSaveKey,
+                     SaveValue(dice ? dice->GetFateChoiceAskedSkillId() : std::string()));
         draft_.SetNightMarketPiggyBanks(NightMarketPiggyBankFactory::ExportSaveData());
     }
 

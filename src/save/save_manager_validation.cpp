@@ -29,6 +29,7 @@
 #include "save/save_content_sanitizer.h"
 #include "save/save_manager.h"
 #include "save/saved_units.h"
+#include "skills/catalogue/skill_dice.h"
 #include "skills/dragon/dragon_skill_data.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/loot/loot_chest_save_data.h"
@@ -185,9 +186,11 @@ void SanitizeRunFeatures(SaveFieldBuffer& buffer) {
     buffer.Change<std::vector<RoundRuntimeDataSnapshot>>(
         "RoundRuntimeCache", [](auto& waves) { Content::CleanList(waves, SanitizeWave); });
     buffer.Change<RoundRuntimeDataSnapshot>("CurrentRoundRuntimeData", SanitizeWave);
-    buffer.Change<std::string>("SkillDice_FateChoiceLockedSkillId", [](std::string& id) {
-        if (!SkillExists(id)) id.clear();
-    });
+    for (const std::string_view key :
+         {Skill_Dice::FateChoiceLockedSkillSaveKey, Skill_Dice::FateChoiceAskedSkillSaveKey})
+        buffer.Change<std::string>(key, [](std::string& id) {
+            if (!SkillExists(id)) id.clear();
+        });
 }
 
 // The unit must fit today's content as it stands.

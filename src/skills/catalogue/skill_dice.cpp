@@ -2,6 +2,8 @@
 
 #include "engine/base/random.h"
 #include "run/loop/level_manager.h"
+#include "save/format/save_fields.h"
+#include "save/run_checkpoint_data.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/hud/skill_item_ui.h"
@@ -16,6 +18,9 @@ namespace game {
 
 REGISTER_SKILL(Skill_Dice);
 
+REGISTER_SAVE_FIELDS({SaveField::Of<std::string>(Skill_Dice::FateChoiceAskedSkillSaveKey, {.run = 66},
+                                                 RunOnlyKeys)});
+
 namespace {
 
 bool HasFateChoice() {
@@ -25,12 +30,11 @@ bool HasFateChoice() {
 }  // namespace
 
 Skill_Dice::Skill_Dice(SkillDataSO& data) : ActiveSkill(data) {
-    RestoreLock();
+    RestoreChoice();
     subscriptions += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
-        if (state == LevelState::Combat)
-            Transform();
-        else
-            Revert();
+        if (state == LevelState::Combat) return Transform();
+        Revert();
+        AskAgain();
     });
     LevelManager* level = LevelManager::TryGetExisting();
     if (!level) return;
@@ -160,19 +164,29 @@ std::string Skill_Dice::GetFateChoiceLockedSkillId() const {
     return lockedSkillData && HasFateChoice() ? lockedSkillData->ID : std::string();
 }
 
+std::string Skill_Dice::GetFateChoiceAskedSkillId() const {
+    return askedSkillData ? askedSkillData->ID : std::string();
+}
+
 void Skill_Dice::ClearBondLock() {
-    lockedSkillData = nullptr;
+    lockedSkillData = askedSkillData = nullptr;
     ClearDeferredFateChoice();
     ++fateChoiceRequestVersion;
 }
 
-void Skill_Dice::RestoreLock() {
+void Skill_Dice::RestoreChoice() {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || !saves->CurrentRun()) return;
-    SkillDataSO* record =
-        SkillDataManager::GetPersistentSkillData(saves->CurrentRun()->FateChoiceLockedSkillId());
-    if (record && record->ID != SkillData()->ID && record->SkillType == ESkillType::Active)
-        lockedSkillData = record;
+    const auto find = [this](const std::string& id) {
+        SkillDataSO* record = SkillDataManager::GetPersistentSkillData(id);
+        const bool canBeRolled =
+            record && record->ID != SkillData()->ID && record->SkillType == ESkillType::Active;
+        return canBeRolled ? record : nullptr;
+    };
+    lockedSkillData = find(saves->CurrentRun()->FateChoiceLockedSkillId());
+    const SaveValue* asked = saves->CurrentRun()->TryGetValue(FateChoiceAskedSkillSaveKey);
+    const std::string* askedId = asked ? asked->TryGet<std::string>() : nullptr;
+    askedSkillData = askedId ? find(*askedId) : nullptr;
 }
 
 // A lock lasts for one combat.
@@ -187,13 +201,18 @@ void Skill_Dice::OnCombatEnd() {
 }
 
 void Skill_Dice::Ask(SkillDataSO* rolled) {
-    FateChoiceSelectionPanel::ShowConfirmation(
+    const bool isAsked = FateChoiceSelectionPanel::ShowConfirmation(
         rolled, Stack(),
         [self = weak_from_this(), version = fateChoiceRequestVersion, rolled = Ref(rolled)](bool keeps) {
             if (const auto dice = std::static_pointer_cast<Skill_Dice>(self.lock());
                 dice && dice->fateChoiceRequestVersion == version)
                 dice->OnAnswer(rolled.Get(), keeps);
         });
+    askedSkillData = isAsked ? rolled : nullptr;
+}
+
+void Skill_Dice::AskAgain() {
+    if (askedSkillData && HasFateChoice() && !FateChoiceSelectionPanel::IsAsking()) Ask(askedSkillData.Get());
 }
 
 void Skill_Dice::OnAnswer(SkillDataSO* rolled, bool keeps) {

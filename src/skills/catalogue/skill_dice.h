@@ -10,11 +10,14 @@ namespace game {
 class Skill_Dice : public ActiveSkill, public IInteractiveActiveSkill {
 public:
     static constexpr std::string_view FateChoiceLockedSkillSaveKey = "SkillDice_FateChoiceLockedSkillId";
+    static constexpr std::string_view FateChoiceAskedSkillSaveKey = "SkillDice_FateChoiceAskedSkillId";
 
     explicit Skill_Dice(SkillDataSO& data);
 
     // Empty unless the bond is active and a skill is kept.
     std::string GetFateChoiceLockedSkillId() const;
+    // The rolled skill that the player is being asked about. Empty while no question is open.
+    std::string GetFateChoiceAskedSkillId() const;
     // Also makes the answer to an open question count for nothing.
     void ClearBondLock();
     void ClearDeferredFateChoice() { deferredFateChoiceSkillData = nullptr; }
@@ -34,17 +37,20 @@ public:
 
 private:
     bool CheckCanExecute() const override;
-    void RestoreLock();
+    void RestoreChoice();
     SkillDataSO* Roll();
     void Transform();
     void Revert();
     void ShowInSlot(SkillDataSO* shown);
     void OnCombatEnd();
     void Ask(SkillDataSO* rolled);
+    void AskAgain();
     void OnAnswer(SkillDataSO* rolled, bool keeps);
 
     std::shared_ptr<Skill> transformedSkill;
     Ref<SkillDataSO> lockedSkillData;
+    // Whoever leaves the game while the question is open is asked again when he continues.
+    Ref<SkillDataSO> askedSkillData;
     // The question after the last wave waits for the player to go on without end.
     Ref<SkillDataSO> deferredFateChoiceSkillData;
     std::int32_t fateChoiceRequestVersion = 0;

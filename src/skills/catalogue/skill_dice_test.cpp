@@ -5,7 +5,10 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
+#include "save/save_manager.h"
 #include "skills/loot/fate_choice_selection_panel.h"
+#include "skills/loot/skill_chest.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "testing/play_fixture.h"
@@ -122,6 +125,28 @@ TEST_F(Dice, UnderTheBondOfFateThePlayerMayKeepTheRoll) {
 
     Switch(LevelState::Combat);
     EXPECT_EQ(dice->DisplayData()->ID, "S_Coal");
+}
+
+TEST_F(Dice, WhoeverLeavesWhileItAsksIsAskedAgainWhenHeContinues) {
+    GrantSkill(*this, "S_LuckyBall");
+    Load("S_Coal");
+    stage.Fight();
+    WinFight(*this);
+    ASSERT_TRUE(RunUntil([&] { return World().FindFirst<SkillChest>() != nullptr; }));
+    ASSERT_TRUE(FateChoiceSelectionPanel::IsAsking());
+
+    Start({.scene = "MainMenu", .seed = 99});
+    SaveManager::Instance()->ContinueGame();
+    WaitForState(*this, LevelState::Loot);
+    ASSERT_TRUE(RunUntil([] { return TransitionManager::Instance()->IsSceneRevealComplete(); }));
+    Run(1.5);
+    SavePicture("skills_fate_choice_again");
+    ASSERT_TRUE(FateChoiceSelectionPanel::IsAsking());
+    Click(*Find<FateChoiceSelectionPanel>().confirmButton);
+    PlayToNextShop(*this);
+    EXPECT_FALSE(FateChoiceSelectionPanel::IsAsking());
+    Switch(LevelState::Combat);
+    EXPECT_EQ(SkillManager::Instance()->FindSkillById("S_Dice")->DisplayData()->ID, "S_Coal");
 }
 
 }  // namespace
