@@ -42,6 +42,7 @@
 #include "testing/play_units.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_views.h"
+#include "ui/recipe_help/recipe_rows.h"
 
 #include <gmock/gmock.h>
 
@@ -151,6 +152,41 @@ TEST_F(Modes, APureShopOffersThePicksAndNothingElse) {
     EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
     QuitAndContinue();
     EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
+}
+
+// Each mode's list of recipes holds only what a player can get there.
+TEST_F(Modes, RecipesNeedNothingThatTheModeNeverSells) {
+    const auto forEachRow =
+        [](FunctionRef<void(const std::string&, const HoverCombineRecipeViewData&)> check) {
+            for (const auto& [id, tower] : GameBlackBoard::TowersSO)
+                for (const auto& row : BuildRecipeRows(id)) check(id, row);
+            for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+                for (const auto& row : BuildRecipeRows(id)) check(id, row);
+        };
+    StartRun(EGameMode::NoConnector);
+    const auto excluded = NoConnectorModeRules::BuildExcludedItemIds();
+    int rows = 0;
+    forEachRow([&](const std::string& id, const HoverCombineRecipeViewData& row) {
+        ++rows;
+        if (excluded.Contains(id)) return;
+        for (const std::string& part : {row.LeftSourceId, row.RightSourceId})
+            EXPECT_FALSE(excluded.Contains(part)) << id << " with " << part;
+    });
+    EXPECT_GT(rows, 100);
+
+    SaveManager::Instance()->DeleteAutoSave();
+    // Two pistols make the pair, and that with the bloody one a storm.
+    StartRun(EGameMode::Pure,
+             {"T_Pistol", "T_BloodPistol", "T_ShotGun", "P_Spring", "P_Scope", "T_Revolver"});
+    for (const auto& [id, made] :
+         {std::pair("T_Pistol", "T_DoublePistol"), {"T_DoublePistol", "T_CrimsonStorm"}}) {
+        std::set<std::string> results;
+        for (const auto& row : BuildRecipeRows(id)) {
+            EXPECT_TRUE(row.IsFullyAvailable) << row.TargetId;
+            if (row.TargetId != id) results.insert(row.TargetId);
+        }
+        EXPECT_THAT(results, ::testing::ElementsAre(made));
+    }
 }
 
 // A round draws some ranks only, so of mixed picks the same few would lie there for ever.
