@@ -43,6 +43,8 @@
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_views.h"
 #include "ui/recipe_help/recipe_rows.h"
+#include "ui/settlement/settlement_item_hint.h"
+#include "ui/settlement/settlement_panel.h"
 
 #include <gmock/gmock.h>
 
@@ -468,6 +470,26 @@ TEST_F(Modes, ASurvivorsGunStandsBesideNothingWhereverSheWalks) {
     Run(0.2);
     EXPECT_GT(Stat(standing, EUnitProperty::AttackSpeed), alone);
     EXPECT_FLOAT_EQ(Stat(held, EUnitProperty::AttackSpeed), alone);
+}
+
+TEST_F(Modes, TheSettlementShowsWhatASurvivorHolds) {
+    StartRun(EGameMode::Survivor);
+    const auto weapon = [] {
+        const auto build = SettlementPanel::CollectBuild();
+        const bool isThere = !build.empty() && build.front().ItemType == SettlementPanel::WTSItemType::Weapon;
+        return isThere ? build.front().Id : "";
+    };
+    EXPECT_EQ(weapon(), "");
+    HandOver("T_ShotGun");
+    ASSERT_EQ(HeldId(), "T_ShotGun");
+    LevelManager::Instance()->Defeat();
+    ASSERT_TRUE(RunUntil([&] { return Find<SettlementPanel>().IsEntering(); }));
+    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+    EXPECT_EQ(weapon(), "T_ShotGun");
+    MoveTo(*Find<SettlementPanel>().Object().TryGetBelow<SettlementItemHint>());
+    Run(0.3);
+    SavePicture("settlement_survivor");
+    EXPECT_TRUE(Find<SettlementPanel>().Object().TryGetBelow<SettlementItemHint>()->Card());
 }
 
 TEST_F(Modes, ASafePaysASurvivorOnlyForTheHarmThatItTakes) {

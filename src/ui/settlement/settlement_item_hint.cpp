@@ -1,5 +1,6 @@
 #include "ui/settlement/settlement_item_hint.h"
 
+#include "catalog/black_board/unit_texts.h"
 #include "catalog/records/skill_data.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/numbers.h"
@@ -11,6 +12,7 @@
 #include "engine/ui/layout/layouts.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/skill_data_manager.h"
+#include "ui/settlement/damage_source.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
@@ -46,7 +48,10 @@ void SettlementItemHint::Show() {
     Canvas* around = Object().TryGetAbove<Canvas>();
     if (card_ || !slotTemplate || !around) return;
     Canvas& root = around->Root();
-    if (entry_.ItemType == SettlementPanel::WTSItemType::Weapon) {
+    if (DamageSource::Resolve(entry_.Id).kind == DamageSource::Kind::Tower) {
+        card_ = slotTemplate->CreatePreview(UnitTexts::Name(entry_.Id), UnitTexts::Description(entry_.Id),
+                                            root.Object());
+    } else if (entry_.ItemType == SettlementPanel::WTSItemType::Weapon) {
         card_ = slotTemplate->CreatePreview(LocalizationKit::GetLocalizedText("Weapon", entry_.Id + "_Name"),
                                             LocalizationKit::GetLocalizedText("Weapon", entry_.Id + "_Desc"),
                                             root.Object());

@@ -14,12 +14,14 @@
 #include "engine/ui/layout/line_layout.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/entities/tower_base.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "player/weapon_manager.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/game_time_tracker.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
 #include "skills/skill.h"
 #include "skills/skill_data_manager.h"
@@ -63,6 +65,17 @@ REGISTER_HOOK(ProcessStage::Reset, "SettlementPanel", [] { SettlementPanel::OnSe
 
 Image* FaceOf(const Button& button) {
     return dynamic_cast<Image*>(button.TargetGraphic());
+}
+
+// In Survivor it is the gun that she holds, if any.
+std::string CarriedWeaponId() {
+    if (!SurvivorWeaponSlot::IsSurvivorMode()) {
+        const auto* weapons = WeaponManager::TryGetExisting();
+        return weapons ? weapons->CurrentWeaponID() : "";
+    }
+    const SurvivorWeaponSlot* hands = SurvivorWeaponSlot::Current();
+    const TowerBase* gun = hands ? hands->HeldTower() : nullptr;
+    return gun ? gun->ContentId() : "";
 }
 
 Ref<Sprite> IconOf(const SettlementPanel::WTSEntryData& entry) {
@@ -210,8 +223,8 @@ void SettlementPanel::SetWindowPartsShown(bool isShown) {
 
 std::vector<SettlementPanel::WTSEntryData> SettlementPanel::CollectBuild() {
     std::vector<WTSEntryData> entries;
-    if (const auto* weapons = WeaponManager::TryGetExisting(); weapons && !weapons->CurrentWeaponID().empty())
-        entries.push_back({WTSEntryType::Item, weapons->CurrentWeaponID(), WTSItemType::Weapon});
+    if (const std::string weapon = CarriedWeaponId(); !weapon.empty())
+        entries.push_back({WTSEntryType::Item, weapon, WTSItemType::Weapon});
     const auto* skills = SkillManager::TryGetExisting();
     if (!skills) return entries;
 
