@@ -275,6 +275,22 @@ TEST_F(Camp, APureRunTakesSixToTwelvePicksWhichAreRemembered) {
     SavePicture("run_pure_shop");
 }
 
+TEST_F(Camp, ASecondClickOnSetOutLeavesThePicksOfAPureRunOpen) {
+    StartAsVeteran(TeleportPanel::GetModeEntryCost(EGameMode::Pure));
+    OpenTeleporter(*this);
+    Click(Find("ModeButton4"));
+    const Aim setOut = Aim::OnScreen(Aim(Find("ConfirmButton")).Pixel(World()));
+    for (const double pause : {0.15, 0.3, 0.6, 1.0}) {
+        Click(setOut);
+        Run(pause);
+        Click(setOut);
+        Run(1);
+        EXPECT_TRUE(Find<HandBookPanel>().IsOpen()) << pause << " s apart";
+        PressKey(key::kEscape);
+        Run(1);
+    }
+}
+
 TEST_F(Camp, ThePlainWindowGivesBackOnlyTiersThatAreOpen) {
     StartInCamp(*this, {}, [] { ASSERT_TRUE(Saves().SetDifficultyUnlockForDebug(3, true)); });
     const DifficultySelectionState custom{DifficultyMode::Custom, 7, {{"Enemy_HP_Add", "Enemy_HP_Add", 1}}};

@@ -9,6 +9,7 @@
 #include "engine/render/sprite.h"
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
@@ -262,6 +263,10 @@ void TeleportPanel::OnPointerClick(PointerEvent* event) {
     if (!event || event->button != PointerButton::Left) return;
     // Whoever lets go on the window has thought better of closing it.
     if (event->hit.object != event->pressHit.object) return;
+    // A second click on "Set out", which the sheet of picks has covered by now, means the button.
+    if (const RectTransform& button = confirmButton_->Transform().MakeRect();
+        pureModeView_ && ContainsScreenPoint(button, event->position, CameraOf(confirmButton_->Transform())))
+        return;
     if ((bgImage_ && event->pressHit.object == &bgImage_->Object()) ||
         (pureModeView_ && event->pressHit.object == &pureModeView_->Object()))
         OnCloseClicked();
