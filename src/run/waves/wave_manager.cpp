@@ -31,6 +31,9 @@ REGISTER_TYPE(WaveManager).Field("radius", &WaveManager::radius).Field("width", 
 namespace {
 
 constexpr float kSpawnDepth = 0.1f;
+// The flags have announced the round's trait, so it mustn't stay away by chance. The smallest night has 23
+// enemies.
+constexpr std::int32_t kMostWithoutRoundTrait = 20;
 
 struct EnemyPoolPreparation {
     EnemyDataSO* Data = nullptr;
@@ -209,7 +212,7 @@ void WaveManager::BeginSpawning() {
     isWaveStart_ = true;
     currentWaveElapsedTime_ = 0;
     lastWaveKill_.reset();
-    killedCounter_ = skippedCount_ = 0;
+    killedCounter_ = skippedCount_ = comeWithoutRoundTrait_ = 0;
     CreateSpawners();
     EndWaveIfClear();
 }
@@ -359,12 +362,19 @@ float WaveManager::GetWaveProcessedPosition(const DistributionData& direction) c
 void WaveManager::RollTag(EnemyBase& enemy, const EnemySpawnDataPerPoint& point) {
     float total = 0;
     for (const RandomTagData& tag : selectTags) total += ChanceOf(tag);
-    if (RollPercent(total)) {
+    const bool isOverdue = total > 0 && comeWithoutRoundTrait_ >= kMostWithoutRoundTrait;
+    ++comeWithoutRoundTrait_;
+    if (RollPercent(total) || isOverdue) {
         const float target = Random::Shared().Range(0.0f, total);
         float sum = 0;
-        for (const RandomTagData& tag : selectTags)
-            if ((sum += ChanceOf(tag)) >= target)
-                return ApplyTagFromID(&enemy, tag.TagID, tag.ForceApplyByDebug);
+        for (const RandomTagData& tag : selectTags) {
+            if ((sum += ChanceOf(tag)) < target) continue;
+            ApplyTagFromID(&enemy, tag.TagID, tag.ForceApplyByDebug);
+            // A boss may be immune.
+            if (enemy.EnemyTraits() && enemy.EnemyTraits()->HasTrait(&enemy, tag.TagID))
+                comeWithoutRoundTrait_ = 0;
+            return;
+        }
         return;
     }
     for (const RandomTagData& tag : point.RandomTagDatas)

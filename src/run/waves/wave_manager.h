@@ -116,6 +116,8 @@ private:
     std::int32_t killedCounter_ = 0;
     // Enemies that fell due and never came.
     std::int32_t skippedCount_ = 0;
+    // In a row, up to now.
+    std::int32_t comeWithoutRoundTrait_ = 0;
     float currentWaveElapsedTime_ = 0;
     bool isWaveStart_ = false;
 };

@@ -176,6 +176,17 @@ TEST_F(Waves, TheRoundsTraitsReachItsEnemies) {
         EXPECT_TRUE(EnemyTraitQueries::HasTrait(enemy, "GE_ET_Giant"));
 }
 
+// The flags have announced it. By chance alone, every 170th night of 23 enemies would bring nobody with it.
+TEST_F(Waves, TheRoundsTraitComesHoweverTheDiceFall) {
+    StartWaveOf(*this, {Point("Common", 23, 0, 0)});
+    Find<WaveManager>().selectTags = {{.TagID = "GE_ET_Giant", .weight = 1, .Probability = 0.001f}};
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 23; }));
+    const auto isGiant = [](const EnemyBase* enemy) {
+        return EnemyTraitQueries::HasTrait(enemy, "GE_ET_Giant");
+    };
+    EXPECT_EQ(std::ranges::count_if(EnemiesOnField(), isGiant), 1);
+}
+
 TEST_F(Waves, TwoGunsWinTheFirstRound) {
     PutUnit(*this, "T_AK47", {5, 5});
     PutUnit(*this, "T_AK47", {5, 2});
