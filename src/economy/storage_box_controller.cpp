@@ -456,6 +456,7 @@ Routine StorageBoxController::PickStoredItem(Ref<StorageBoxItem> item, bool plac
                unit_moves::IsShopPhase();
     };
     const PassingItem passing(item.Get());
+    handOverFrame_ = Clock().Frame() + 1;
     co_await NextFrame();
     // Once this frame is drawn: what is set down at once in the next one is never seen in the hand.
     co_await EndOfFrame();

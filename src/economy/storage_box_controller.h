@@ -46,6 +46,8 @@ public:
     // The pointer takes the new item in the next frame.
     StorageBoxItem* StoreAndPick(GridUnit* unit, std::optional<Vector3> worldPosition = {});
     StorageBoxItem* StoreAndPlace(GridUnit* unit);
+    // Until then the hand is empty, and yet the player has something in it.
+    bool IsHandingOver() const { return Clock().Frame() <= handOverFrame_; }
 
     // ---- copies get a new identity; the source stays
     StorageBoxItem* StoreCopyFromField(GridUnit* unit) { return StoreCopyOfOwnedItem(unit); }
@@ -88,6 +90,8 @@ private:
     UnitStateService* unitStates_ = nullptr;
     mutable Ref<StorageBoxSlot> slot_;
     Ref<SceneObject> mapCenterAnchor_;
+    // In which the pointer takes the last item that was stored for it.
+    std::int32_t handOverFrame_ = -1;
     bool isOpen_ = false;
 };
 

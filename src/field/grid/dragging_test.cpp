@@ -352,6 +352,30 @@ TEST_F(Dragging, NoKeyReachesTheProductOfACombinationOnItsWay) {
         }
 }
 
+// Or it would miss the fight in the tray.
+TEST_F(Dragging, NoFightBeginsWhileADropPushesAUnitIntoTheHand) {
+    for (int frame = 0; frame < 4; ++frame) {
+        SCOPED_TRACE(frame);
+        StartOnOpenBoard(*this);
+        KeyBoardManager::Instance()->SetKeyBinding(EKeyBoardType::Start, EKeySlot::Primary, 'x', true);
+        PutUnit(*this, "T_ShotGun", {5, 1});
+        BeginDrag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})));
+        DragTo(AimAtCell({6, 1}));
+        Run(0.3);
+        // In the very frame of the drop, or in one of the next.
+        if (frame == 0) Input::Shared().Push(KeyInput{'x', true});
+        ReleaseKey(key::kMouse0);
+        if (frame > 0) {
+            Step(frame - 1);
+            HoldKey('x');
+        }
+        ReleaseKey('x');
+        Run(1);
+        EXPECT_EQ(LevelManager::CurrentState(), LevelState::Shop);
+        EXPECT_EQ(GridUnitManager::GetUnitID(Hand().SelectedUnit()), "T_ShotGun");
+    }
+}
+
 TEST_F(Dragging, AUnitThatIsPushedIntoTheHandIsSeenNowhereElse) {
     StartOnOpenBoard(*this);
     PutUnit(*this, "T_ShotGun", {5, 1});

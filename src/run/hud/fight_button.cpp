@@ -3,6 +3,7 @@
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_slot.h"
+#include "economy/storage_box_controller.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
@@ -137,6 +138,8 @@ bool FightButton::CanShow() const {
 bool FightButton::CanStartCombat() const {
     const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
     if (isDragging_ || (hand && (hand->IsHoldingUnit() || hand->IsProductOnItsWay()))) return false;
+    const StorageBoxController* storage = StorageBoxController::TryGetExisting();
+    if (storage && storage->IsHandingOver()) return false;
     return CanShow() && wantsVisible_ && !GameplayInputGate::IsLocked() && button_->CanBeUsed() &&
            canvasGroup_->Alpha() > 0 && canvasGroup_->BlocksPointer();
 }
