@@ -184,6 +184,30 @@ TEST_F(Princess, AShovelsSwingEndsWithTheFight) {
     EXPECT_FALSE(IsHurt(enemy));
 }
 
+// Above and below her too, though she herself looks only left and right.
+TEST_F(Princess, ShovelAndHammerAreSeenToStrikeWhomTheyHurt) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    for (const char* weapon : {"Shovel", "SledgeHammer"})
+        for (const Vector2 side : {Vector2{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
+            SCOPED_TRACE(Format("{0} to {1}, {2}", weapon, side.x, side.y));
+            Her().TeleportTo({-4, 0});
+            GivePrincess(*this, weapon);
+            EnemyBase& enemy = PutDummy(*this, Her().Transform().Position().XY() + side * 1.4f);
+            ASSERT_TRUE(RunUntil([&] { return IsHurt(enemy); }));
+            const std::string_view drawn = weapon == std::string_view("Shovel") ? "Arm/Picture" : "Blow/Ring";
+            float best = -1;
+            for (const SpriteRenderer* part : PrincessWeapon().Object().GetAllBelow<SpriteRenderer>()) {
+                if (!part->Object().Path().ends_with(drawn)) continue;
+                const Vector2 offset = (part->Transform().Position() - Her().Transform().Position()).XY();
+                best = std::max(best, Dot(offset.Normalized(), side));
+            }
+            EXPECT_GT(best, 0.7f);
+            enemy.Recycle();
+            Run(1);
+        }
+}
+
 TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
     StartOnOpenBoard(*this);
     const auto heightOnScreen = [](SceneObject& object, Vector3 point) {

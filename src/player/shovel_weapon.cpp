@@ -79,6 +79,7 @@ public:
         if (const Ref<Animator>& effect = sided ? sided : shovelFX) {
             ResetAttackState();
             ShowPivot(false);
+            effect->Transform().SetLocalAngle(DegreesOf(attackDirection_));
             swing_.Begin(*effect, attackStateName, damageTimePercent);
         } else {
             DealDamage();
@@ -120,6 +121,9 @@ public:
 private:
     std::array<Ref<Animator>, 3> Effects() const { return {shovelFX, shovelFXRight, shovelFXLeft}; }
     Vector2 Origin() const { return firePoint->Position().XY(); }
+    static float DegreesOf(Vector2 direction) {
+        return exact::Atan2(direction.y, direction.x) * kRadiansToDegrees;
+    }
     float Reach() const { return std::max(0.0f, attackBoxForwardOffset) + attackBoxSize.Length() / 2; }
 
     void OnAwake() override {
@@ -137,8 +141,7 @@ private:
 
     bool MeetsBox(LightCollider2D& collider, Vector2 direction) const {
         return LightCollisionUtility::OverlapBox(Origin() + direction * attackBoxForwardOffset, attackBoxSize,
-                                                 exact::Atan2(direction.y, direction.x) * kRadiansToDegrees,
-                                                 &collider);
+                                                 DegreesOf(direction), &collider);
     }
 
     void AimAndSwing() {

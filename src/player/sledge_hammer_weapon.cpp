@@ -22,6 +22,8 @@ public:
 
     Ref<SpriteRenderer> attackEffectRenderer;
     std::vector<Ref<Sprite>> attackFrames;
+    // Shown at each blow, as large as the ellipse and where it lies.
+    Ref<SceneObject> blow;
     // For a record that gives none.
     float defaultAttackInterval = 0.75f, defaultDamage = 20, defaultAttackRange = 2;
     // The ellipse is as wide as the range, and this share of it high.
@@ -124,15 +126,24 @@ private:
         attackEffectRenderer->SetSprite(frame);
     }
 
+    void ShowBlow() {
+        if (!blow) return;
+        blow->SetActive(false);
+        const Vector2 center = Origin() + attackDirection_ * attackForwardOffset;
+        blow->Transform().SetPosition({center, blow->Transform().Position().z});
+        blow->Transform().SetLocalScale({range, Height(), 1});
+        blow->SetActive(true);
+    }
+
     // ---- the ellipse
 
     Vector2 Origin() const { return pivot->Position().XY(); }
+    float Height() const { return range * std::clamp(attackVerticalRangeScale, 0.1f, 1.0f); }
 
     Vector2 ToUnitCircle(Vector2 point, Vector2 direction, float growth) const {
         const Vector2 offset = point - (Origin() + direction * attackForwardOffset);
-        const float height = range * std::clamp(attackVerticalRangeScale, 0.1f, 1.0f);
         return {offset.x / std::max(kSmallestRadius, range + growth),
-                offset.y / std::max(kSmallestRadius, height + growth)};
+                offset.y / std::max(kSmallestRadius, Height() + growth)};
     }
 
     bool MeetsEllipse(const LightCollider2D& collider, Vector2 direction) const {
@@ -199,6 +210,7 @@ private:
     }
 
     void DealDamage() {
+        ShowBlow();
         const auto targets = CollectTargets(
             Origin() + attackDirection_ * attackForwardOffset, range,
             [&](LightCollider2D& collider) { return MeetsEllipse(collider, attackDirection_); });
@@ -249,6 +261,7 @@ REGISTER_TYPE(SledgeHammerWeapon)
     .Base<WeaponBase>()
     .Field("attackEffectRenderer", &SledgeHammerWeapon::attackEffectRenderer)
     .Field("attackFrames", &SledgeHammerWeapon::attackFrames)
+    .Field("blow", &SledgeHammerWeapon::blow)
     .Field("defaultAttackInterval", &SledgeHammerWeapon::defaultAttackInterval)
     .Field("defaultDamage", &SledgeHammerWeapon::defaultDamage)
     .Field("defaultAttackRange", &SledgeHammerWeapon::defaultAttackRange)
