@@ -1,0 +1,76 @@
+// Players who hold the mouse in the left hand put their keys elsewhere: round the arrows, or on the keypad.
+
+#include "camp/altars/weapon_stand.h"
+#include "camp/grounds/teleport.h"
+#include "economy/currency_manager.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/graphics/image.h"
+#include "engine/ui/text/label.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/key_board_manager.h"
+#include "testing/play_camp.h"
+#include "testing/play_fixture.h"
+#include "testing/play_next_run.h"
+#include "testing/play_run.h"
+#include "testing/play_skills.h"
+#include "ui/handbook/hand_book_panel.h"
+
+namespace game {
+namespace {
+
+class BoundKeys : public PlayFixture {
+protected:
+    static void Bind(EKeyBoardType action, std::int32_t code) {
+        KeyBoardManager::Instance()->SetKeyBinding(action, EKeySlot::Primary, code, true);
+    }
+    void ExpectNamesToFit(EKeyBoardType action, std::string_view label) {
+        for (const std::int32_t code : KeyBoardData::AvailableKeyCodes) {
+            if (code == key::kEscape || code >= key::kMouse0) continue;
+            Bind(action, code);
+            Step(2);
+            Label& name = Find(label).Get<Label>();
+            const Image* cap = name.Object().TryGetAbove<Image>();
+            EXPECT_LT(name.DrawnSize().x, cap->Transform().TryRect()->Size().x - 4) << name.Text();
+        }
+    }
+};
+
+TEST_F(BoundKeys, HaveNamesThatFitTheirCaps) {
+    StartInCamp(*this);
+    PutPrincessAt(*this, Find<Teleport>().Transform().Position().XY());
+    ExpectNamesToFit(EKeyBoardType::Interact, "InteractPrompt/Key");
+
+    Start();
+    WaitForOpenShop(*this);
+    ExpectNamesToFit(EKeyBoardType::DragonSkill, "Key/Text");
+    GrantSkill(*this, "S_IceCube");
+    StartFight(*this);
+    ExpectNamesToFit(EKeyBoardType::ActiveSkill, "SkillButton/Key/Text");
+}
+
+TEST_F(BoundKeys, DoNothingElseInTheCamp) {
+    StartInFullCamp(*this, true, 1000);
+    const HandBookPanel& handbook = Find<HandBookPanel>();
+    const auto stands = WeaponStand::GetOrderedStands();
+    const auto altar = std::ranges::find_if(stands, &WeaponStand::CanRepair);
+    ASSERT_NE(altar, stands.end());
+    PutPrincessAt(*this, (*altar)->Transform().Position().XY() + Vector2{0, 0.6f});
+    for (const std::int32_t code : {key::kF1, key::kReturn, key::kKeypadEnter}) {
+        Bind(EKeyBoardType::HandBook, code);
+        PressKey(code);
+        Run(0.5);
+        EXPECT_TRUE(handbook.IsOpen()) << KeyName(code);
+        PressKey(code);
+        Run(0.5);
+        EXPECT_FALSE(handbook.IsOpen()) << KeyName(code);
+        EXPECT_FALSE(GameplayInputGate::IsLocked()) << KeyName(code);
+        EXPECT_EQ(CurrencyManager::Instance()->Currency(), 1000) << KeyName(code);
+    }
+    // Nobody else has it now, so it mends the altar.
+    Bind(EKeyBoardType::HandBook, key::kTab);
+    PressKey(key::kReturn);
+    EXPECT_LT(CurrencyManager::Instance()->Currency(), 1000);
+}
+
+}  // namespace
+}  // namespace game
