@@ -10,6 +10,7 @@
 #include "engine/render/sprite.h"
 #include "engine/ui/layout/grid_layout.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/key_board_manager.h"
 #include "meta/achievements/achievement_database.h"
 #include "meta/achievements/achievement_manager.h"
 #include "run/loop/time_manager.h"
@@ -198,6 +199,10 @@ void AchievementPanel::OnUpdate() {
 
 void CampAchievementShortcut::OnUpdate() {
     if (!Input::Shared().WentDown(shortcutKey) || GameplayInputGate::IsLocked()) return;
+    // The player may have given it to the handbook, say.
+    if (const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+        keys && keys->IsKeyCodeBound(shortcutKey))
+        return;
     const TransitionManager* transitions = TransitionManager::TryGetExisting();
     if (transitions && transitions->IsTransition()) return;
     // A purchase window would go on hearing the keys beneath.

@@ -13,6 +13,7 @@
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/grid/input/key_board_manager.h"
 #include "meta/character_weapon_unlock_state.h"
 #include "player/weapon_manager.h"
 #include "presentation/audio/audio_manager.h"
@@ -32,6 +33,12 @@ using Unlocks = CharacterWeaponUnlockState;
 constexpr std::string_view kRestorer = "AltarRestorer";
 
 std::vector<WeaponStand*> allStands;
+
+// Mending costs crystals, so a key to which the player has given another meaning doesn't do it.
+bool IsPlainKeyDown(std::int32_t code) {
+    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+    return Input::Shared().WentDown(code) && !(keys && keys->IsKeyCodeBound(code));
+}
 
 REGISTER_HOOK(ProcessStage::Reset, "WeaponStand", [] {
     allStands.clear();
@@ -164,9 +171,8 @@ void WeaponStand::OnUpdate() {
         weaponTransform->SetLocalPosition(weaponStartPos_ + Vector3{0, floatHeight * exact::Sin(phase), 0});
     }
     if (IsCampInteractionBlocked() || WeaponTokenTrigger::CurrentStand() != this) return;
-    const Input& input = Input::Shared();
     if (InteractBtnManager::GetInteractionDown(TryGet<WeaponTokenTrigger>()) ||
-        ((input.WentDown(key::kReturn) || input.WentDown(key::kKeypadEnter)) && CanRepair()))
+        ((IsPlainKeyDown(key::kReturn) || IsPlainKeyDown(key::kKeypadEnter)) && CanRepair()))
         Interact();
 }
 
