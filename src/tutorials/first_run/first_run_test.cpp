@@ -6,6 +6,7 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "engine/base/scope_exit.h"
 #include "engine/base/test_mode.h"
 #include "engine/input/input.h"
 #include "engine/render/camera.h"
@@ -22,6 +23,8 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/input_helper.h"
 #include "run/hud/enemy_spawn_point_tips.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
@@ -49,6 +52,7 @@
 #include "ui/settlement/ranking_panel.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/tooltips/tooltip_trigger.h"
+#include "ui/widgets/joystick/virtual_joystick.h"
 
 #include <gmock/gmock.h>
 
@@ -524,6 +528,20 @@ TEST_F(FirstRun, ThePopupMakesWayForWhatTheTwoGiftsMake) {
     ExpectWhole(TooltipManager::Instance()->geneTooltipDisplayer->UIPanel.Get());
     Drop();
     Run(1);
+}
+
+TEST_F(FirstRun, ThePopupLeavesTheStickToTheFinger) {
+    PlayByFinger(true);
+    const ScopeExit putDown([] { PlayByFinger(false); });
+    Begin();
+    int count = 0;
+    Follow([&] {
+        SCOPED_TRACE(CurrentStep());
+        if (!InputHelper::IsTouchInUse() || GameplayInputGate::IsLocked()) return;
+        ExpectWhole(Find<VirtualJoystick>().bg.Get());
+        ++count;
+    });
+    EXPECT_GE(count, 12);
 }
 
 TEST_F(FirstRun, ThePopupStandsClearOfWhereverTheEnemiesComeFrom) {

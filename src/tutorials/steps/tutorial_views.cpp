@@ -12,12 +12,15 @@
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/input_helper.h"
 #include "run/hud/enemy_spawn_point_tips.h"
 #include "run/loop/level_manager.h"
 #include "skills/hud/skill_item_ui.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
 #include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/tooltips/tooltip_manager.h"
+#include "ui/widgets/joystick/virtual_joystick.h"
 
 #include <limits>
 
@@ -51,6 +54,8 @@ constexpr float kPopupClearance = 12, kPopupRate = 18, kTopBars = 104;
 constexpr float kShopCounter = 256;
 // Beside the board there is nothing to hide, so it goes up or down if it can.
 constexpr float kSidewaysCost = 10;
+// Better on the stick's rim than on the board.
+constexpr float kStickCost = 500;
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
@@ -80,6 +85,15 @@ std::vector<Rect> ThingsToRead(engine::World& world, const RectTransform& canvas
              {&sign->body->Object(), sign->arrowAnchor->FindChild("Picture"), sign->tipLabel.Get()})
             add(part);
     return found;
+}
+
+// Empty without a finger on the screen. Something else may stand in the stick's place, as the button that
+// turns what is held.
+Rect PlaceOfStick(engine::World& world, const RectTransform& canvas) {
+    const auto* stick = world.FindFirst<VirtualJoystick>();
+    const RectTransform* rect = stick && stick->bg ? stick->bg->Transform().TryRect() : nullptr;
+    const bool isInUse = rect && InputHelper::IsTouchInUse() && !GameplayInputGate::IsLocked();
+    return isInUse ? BoundsIn(canvas, *rect) : Rect{};
 }
 
 template <class View>
@@ -147,10 +161,12 @@ Vector2 Popup::FindWayClear() {
     };
     // The signs on the board bob up and down. It moves out of their way once, and comes back when something
     // goes.
-    const bool hasChanged = std::exchange(thingsToRead_, taken.size()) != taken.size();
+    const Rect stick = PlaceOfStick(World(), *canvas);
+    const std::size_t count = taken.size() + (stick.width > 0 ? 1 : 0);
+    const bool hasChanged = std::exchange(thingsToRead_, count) != count;
     if (!hasChanged && isClear({home.x + goal_.x, home.y + goal_.y, home.width, home.height})) return goal_;
     goal_ = {};
-    if (isClear(home)) return goal_;
+    if (isClear(home) && !home.Overlaps(stick)) return goal_;
 
     Rect room = canvas->LocalRect();
     const float floor = LevelManager::CurrentState() == LevelState::Shop ? kShopCounter : kPopupClearance;
@@ -164,11 +180,13 @@ Vector2 Popup::FindWayClear() {
         rows.push_back(other.YMax() + kPopupClearance - home.y);
         rows.push_back(other.y - kPopupClearance - home.YMax());
     }
+    if (stick.width > 0) rows.push_back(stick.YMax() + kPopupClearance - home.y);
     float leastCost = std::numeric_limits<float>::max();
     for (const float x : columns)
         for (const float y : rows) {
             const Rect place{home.x + x, home.y + y, home.width, home.height};
-            const float cost = std::abs(y) + std::abs(x) * kSidewaysCost;
+            const float cost =
+                std::abs(y) + std::abs(x) * kSidewaysCost + (place.Overlaps(stick) ? kStickCost : 0);
             const bool fits = room.Contains(place.Min()) && room.Contains(place.Max());
             if (cost >= leastCost || !fits || !isClear(place)) continue;
             leastCost = cost;
