@@ -7,6 +7,8 @@
 #include "engine/scene/process_hooks.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_template_asset.h"
+#include "field/grid/airwall_controller.h"
+#include "field/grid/airwall_systems.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
@@ -41,6 +43,7 @@ using Interception = PrincessEnemyBulletInterceptionUtility;
 constexpr const char* kInterceptLog = "[PrincessEnemyBulletIntercept]";
 // Time enough for the physics to push her out of a single unit.
 constexpr float kMostBuriedSeconds = 0.4f;
+constexpr float kSlack = 0.01f;
 
 std::vector<Ref<GameplayPlayerController>> activeControllers;
 REGISTER_HOOK(ProcessStage::Reset, "GameplayPlayerController", [] { activeControllers.clear(); });
@@ -75,6 +78,28 @@ std::vector<const GridTile*> TilesWithWayOut(const GridMapManager& map) {
     for (std::size_t next = 0; next < cells.size(); ++next)
         for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) reach(cells[next] + step);
     return tiles;
+}
+
+// The nearest tile that is free, or place beside the board, to which the walls of the field let her go. One
+// from which she can't walk away comes last.
+std::optional<Vector2> NearestPlaceToStand(const GridMapManager& map, Vector2 here, float radius,
+                                           const Bounds& reach) {
+    const std::vector<const GridTile*> open = TilesWithWayOut(map);
+    const auto space = map.CaptureCoordinateSpace();
+    std::optional<Vector2> best;
+    std::pair<bool, float> leastCost;
+    for (std::int32_t y = -1; y <= map.mapSize.y; ++y)
+        for (std::int32_t x = -1; x <= map.mapSize.x; ++x) {
+            const GridTile* tile = map.GetTileByGridPos({x, y});
+            const Vector2 place = space.CellCenter({x, y});
+            const Vector2 allowed = PlayerAirwallSystem::ClampCircleCenter(place, radius, reach);
+            if ((tile && !IsFreeForPlayer(tile)) || Distance(allowed, place) > kSlack) continue;
+            const std::pair cost{tile && std::ranges::count(open, tile) == 0, Distance(place, here)};
+            if (best && cost >= leastCost) continue;
+            best = place;
+            leastCost = cost;
+        }
+    return best;
 }
 
 }  // namespace
@@ -195,30 +220,25 @@ void GameplayPlayerController::ClimbOutWhenShutIn() {
 
 void GameplayPlayerController::OnFixedUpdate() {
     PlayerController::OnFixedUpdate();
-    if (isMainPlayer && LevelManager::CurrentState() == LevelState::Shop) StepOutFromUnderUnits();
+    if (isMainPlayer && !LevelManager::IsInCombat()) StepOutFromUnderUnits();
 }
 
-// One unit pushes her out by itself. Several that touch only hand her to each other, without end.
+// One unit pushes her out by itself. Several that touch only hand her to each other, without end, and so do a
+// unit at the board's edge and the wall that closes in on it after a fight.
 void GameplayPlayerController::StepOutFromUnderUnits() {
     const auto* map = GridMapManager::TryGetExisting();
-    const Vector2 here = BodyPosition();
+    if (!walls_) walls_ = World().FindFirst<AirwallController>();
+    Bounds reach;
+    if (!map || !walls_ || !walls_->TryGetPlayerWorldBounds(reach)) return;
+    const Vector2 here = PlayerAirwallSystem::ClampCircleCenter(BodyPosition(), BodyRadius(), reach);
     Vector2Int cell;
     const GridTile* below =
-        map && map->TryWorldPosToGridPosNoClamp(here, cell) ? map->GetTileByGridPos(cell) : nullptr;
-    buriedSeconds_ = below && !IsFreeForPlayer(below) ? buriedSeconds_ + Clock().FixedDelta() : 0;
-    if (buriedSeconds_ < kMostBuriedSeconds) return;
-    // The row of places round the board counts too, so that a full board has a way out.
-    const Vector2 corner = map->GridPosToWorldPos({0, 0});
-    const float pitch = map->GridPosToWorldPos({1, 0}).x - corner.x;
-    std::optional<Vector2> nearest;
-    for (std::int32_t y = -1; y <= map->mapSize.y; ++y)
-        for (std::int32_t x = -1; x <= map->mapSize.x; ++x) {
-            if (const GridTile* tile = map->GetTileByGridPos({x, y}); tile && !IsFreeForPlayer(tile))
-                continue;
-            const Vector2 place = corner + Vector2Int{x, y}.ToFloat() * pitch;
-            if (!nearest || Distance(place, here) < Distance(*nearest, here)) nearest = place;
-        }
-    SetBodyPosition(*nearest);
+        map->TryWorldPosToGridPosNoClamp(here, cell) ? map->GetTileByGridPos(cell) : nullptr;
+    const bool isBuried = below && !IsFreeForPlayer(below);
+    buriedSeconds_ = isBuried ? buriedSeconds_ + Clock().FixedDelta() : 0;
+    const bool isPressedIn = isBuried && Distance(here, BodyPosition()) > kSlack;
+    if (!isPressedIn && buriedSeconds_ < kMostBuriedSeconds) return;
+    if (const auto place = NearestPlaceToStand(*map, here, BodyRadius(), reach)) SetBodyPosition(*place);
 }
 
 // ---- pointer and touch
@@ -327,14 +347,12 @@ bool GameplayPlayerController::ShouldRecycle(BulletRuntime& bullet) {
 void GameplayPlayerSpawnUtility::EnsureMainPlayerSpawnPosition() {
     PlayerController* player = PlayerController::MainPlayer();
     const auto* map = GridMapManager::TryGetExisting();
-    if (!player || !map) return;
-    for (std::int32_t ring = 0; ring <= std::max(map->mapSize.x, map->mapSize.y); ++ring)
-        for (std::int32_t y = -ring; y <= ring; ++y)
-            for (std::int32_t x = -ring; x <= ring; ++x) {
-                const GridTile* tile = map->GetTileByGridPos(DefaultSpawnGridPos + Vector2Int{x, y});
-                if (std::max(std::abs(x), std::abs(y)) == ring && IsFreeForPlayer(tile))
-                    return player->SetBodyPosition(tile->Transform().Position().XY());
-            }
+    auto* walls = player ? player->World().FindFirst<AirwallController>() : nullptr;
+    Bounds reach;
+    if (!map || !walls || !walls->TryGetShopPlayerWorldBounds(reach)) return;
+    const Vector2 usual = map->GridPosToWorldPos(DefaultSpawnGridPos);
+    if (const auto place = NearestPlaceToStand(*map, usual, player->BodyRadius(), reach))
+        player->SetBodyPosition(*place);
 }
 
 }  // namespace game

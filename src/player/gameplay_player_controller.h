@@ -5,6 +5,7 @@
 
 namespace game {
 
+class AirwallController;
 class LightBody2D;
 class LightCircleCollider2D;
 class PlayerTouchTrigger;
@@ -61,6 +62,7 @@ private:
     Ref<LightBody2D> lightBody_;
     Ref<LightCircleCollider2D> lightCollider_;
     Ref<PlayerTouchTrigger> touchTrigger_;
+    Ref<AirwallController> walls_;
     // The parts that are shifted now, all by the same offset.
     std::vector<Ref<engine::Transform>> shiftedVisuals_;
     Vector2 visualOffset_;

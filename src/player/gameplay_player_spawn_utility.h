@@ -8,7 +8,7 @@ namespace game {
 struct GameplayPlayerSpawnUtility {
     static constexpr Vector2Int DefaultSpawnGridPos{4, 3};
 
-    // Puts the main player on the free tile nearest to her usual one; she stays where she is without any.
+    // Puts the main player on the free place nearest to her usual one from which she can walk away.
     static void EnsureMainPlayerSpawnPosition();
 };
 

@@ -23,6 +23,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "mechanics/weight/weight_manager.h"
+#include "player/gameplay_player_spawn_utility.h"
 #include "player/melee_weapon.h"
 #include "player/orb_weapon.h"
 #include "player/projector_phantom_controller.h"
@@ -283,6 +284,40 @@ TEST_F(Princess, StepsOutFromUnderUnitsThatAreBuiltOverHerAndRests) {
     EXPECT_FALSE(UnitOnCell(Board().WorldPosToGridPos(rest)));
     Run(1);
     EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.01f);
+}
+
+TEST_F(Princess, RestsInTheShopWhereverBesideAFullBoardTheFightHasLeftHer) {
+    StartOnOpenBoard(*this);
+    const int top = Board().mapSize.y - 1;
+    for (int x = 0; x < Board().mapSize.x; ++x)
+        for (const int y : {0, top}) PutUnit(*this, "T_Pistol", {x, y});
+    for (const Vector2Int beside : {Vector2Int{4, -1}, {7, top + 1}}) {
+        SCOPED_TRACE(beside.y);
+        StartQuietFight(*this);
+        Her().TeleportTo(Board().CaptureCoordinateSpace().CellCenter(beside));
+        Run(1);
+        WinFight(*this);
+        PlayToNextShop(*this);
+        Run(1);
+        const Vector2 rest = Her().BodyPosition();
+        for (int frame = 0; frame < 60; ++frame) {
+            Step();
+            ASSERT_LT(Distance(Her().BodyPosition(), rest), 0.01f);
+        }
+        EXPECT_FALSE(UnitOnCell(Board().WorldPosToGridPos(rest)));
+    }
+}
+
+TEST_F(Princess, IsNotWalledInWhenARunGoesOn) {
+    StartOnOpenBoard(*this);
+    const Vector2Int start = GameplayPlayerSpawnUtility::DefaultSpawnGridPos;
+    for (const Vector2Int side : {Vector2Int{-1, 0}, {0, 1}, {0, -1}})
+        PutUnit(*this, "P_Spring", start + side);
+    SaveAndDescribeRun();
+    StartAtTitle(*this);
+    ContinueFromTitle(*this);
+    Run(1);
+    EXPECT_NE(Board().WorldPosToGridPos(Her().BodyPosition()), start);
 }
 
 TEST_F(Princess, ClimbsOverUnitsOnlyWhenTheyShutHerIn) {

@@ -35,6 +35,7 @@
 #include "meta/achievements/achievement_manager.h"
 #include "meta/meta_progress_crafted_item_runtime.h"
 #include "meta/meta_progress_runtime.h"
+#include "player/gameplay_player_spawn_utility.h"
 #include "player/weapon_manager.h"
 #include "presentation/effects/armor_effect_pool.h"
 #include "run/hud/enemy_enhance_progress_system.h"
@@ -322,6 +323,8 @@ private:
             if (record.hasReward) gene->SetReward(record.reward);
             Finish(*gene, state.persistentSnapshot);
         }
+        // Among the obstacles alone, she may have got a place that is walled in now.
+        GameplayPlayerSpawnUtility::EnsureMainPlayerSpawnPosition();
     }
 
     void RestoreLinksAndCoatings() {
