@@ -25,6 +25,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/obstacles/unlock_chunk_unit.h"
+#include "field/physics2d/light_composite_collider.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
@@ -128,25 +129,34 @@ private:
     double health_ = 0;
 };
 
+bool StopsPrincess(const GridUnit& unit) {
+    const auto* body = unit.TryGet<LightCompositeCollider2D>();
+    return unit.UnitType() != GridUnitType::UnlockChunk &&
+           (!body || (!body->IsTrigger() && body->CollisionMask().Has(Layers::kDefault)));
+}
+
 // The first step of a shortest walk over the tiles and the land round them.
 Vector2 WayRoundUnits(Vector2 from, Vector2 to) {
-    constexpr int kFarthestSteps = 14;
     const auto space = Board().CaptureCoordinateSpace();
     Vector2Int start, goal;
     space.TryWorldPosToGridPosNoClamp(from, start);
     space.TryWorldPosToGridPosNoClamp(to, goal);
-    const auto isBlocked = [](Vector2Int cell) {
+    // One row of land round the board is room enough to walk round anything.
+    const Vector2Int size = Board().mapSize;
+    const Vector2Int least{std::min({-1, start.x, goal.x}), std::min({-1, start.y, goal.y})};
+    const Vector2Int most{std::max({size.x, start.x, goal.x}), std::max({size.y, start.y, goal.y})};
+    const auto isOpen = [&](Vector2Int cell) {
+        if (cell.x < least.x || cell.y < least.y || cell.x > most.x || cell.y > most.y) return false;
         const GridTile* tile = Board().GetTileByGridPos(cell);
-        return tile && tile->gridUnit && tile->OccupantType() != GridUnitType::UnlockChunk;
+        return !tile || !tile->gridUnit || !StopsPrincess(*tile->gridUnit);
     };
     std::set<std::pair<int, int>> seen{{goal.x, goal.y}};
-    std::vector<Vector2Int> front{goal};
-    for (int steps = 0; steps < kFarthestSteps && start != goal; ++steps)
+    for (std::vector<Vector2Int> front{goal}; !front.empty() && start != goal;)
         for (const Vector2Int cell : std::exchange(front, {}))
             for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
                 const Vector2Int next = cell + step;
                 if (next == start) return space.CellCenter(cell) - from;
-                if (!isBlocked(next) && seen.emplace(next.x, next.y).second) front.push_back(next);
+                if (isOpen(next) && seen.emplace(next.x, next.y).second) front.push_back(next);
             }
     return to - from;
 }
