@@ -54,9 +54,10 @@ TEST(ItemStatusBarLayout, ArmorTakesTheNarrowPartOfAFootprint) {
     const std::pair<std::vector<std::string>, ItemStatusBarLayoutResult> cases[] = {
         {{"#"}, {0.5f, -0.5f, 0, true, 0, false}},
         {{"##", "##"}, {1, -1, 0, true, 0, false}},
-        {{"#.", "##"}, {1, -1, -0.5f, true, 0, false}},
+        {{"#.", "##"}, {1, -1, -0.5f, true, 0, false, 0, 0.5f}},
         {{"###", ".#."}, {1, -1, 0, false, 0, true}},
-        {{".#.", "###", ".#."}, {1.5f, -1.5f, 0, true, 0, false}}};
+        {{".#..", "####"}, {1, -1, -0.5f, true, 0, false, 0.25f, 0.5f}},
+        {{".#.", "###", ".#."}, {1.5f, -1.5f, 0, true, 0, false, 1 / 3.0f, 2 / 3.0f}}};
     for (const auto& [rows, layout] : cases)
         EXPECT_EQ(ItemStatusBarLayoutCalculator::TryCalculate(Shape(rows)), layout) << rows[0];
 }
@@ -97,6 +98,21 @@ TEST_F(Hud, AUnitShowsItsHealthForAMomentAndItsArmorAndWarningForAsLongAsTheyLas
     gun.SetArmor(0);
     Run(1);
     EXPECT_FALSE(wallBar.hpForeground->IsEnabled() || gunBar.armorRoot->IsActive());
+}
+
+TEST_F(Hud, AHealthBarLiesOverItsOwnUnitAlone) {
+    StartEmptyFight(*this);
+    for (int turns = 0; turns < 4; ++turns) {
+        auto& gun = PutUnit(*this, "T_AegisGuard", {1, 1}, turns).Get<TowerBase>();
+        Hurt(gun, 5);
+        Step(2);
+        const auto bar = gun.Object().TryGetBelow<ItemStatusBarView>()->hpBackground->Rect().WorldCorners();
+        for (const Vector3 end : {bar[0], bar[3]})
+            EXPECT_EQ(UnitAtSpot(end.XY() - Vector2{0, 0.1f}), gun.gridUnit.Get())
+                << turns << " turns, at " << end.x;
+        World().Destroy(gun.Object());
+        Step(2);
+    }
 }
 
 TEST_F(Hud, EachHeroHasABarUntilItLeaves) {

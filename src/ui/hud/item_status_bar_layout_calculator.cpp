@@ -99,12 +99,14 @@ Result ItemStatusBarLayoutCalculator::TryCalculate(const IntMatrix& cells) {
         if (rows[i].LastX < rows[i - 1].FirstX || rows[i].FirstX > rows[i - 1].LastX)
             return Fail("ItemStatusBarLayoutCalculator: 占格未形成连续实体，形状异常：" + signature);
 
-    if (std::ranges::all_of(rows,
-                            [&](const RowDescriptor& row) { return row.Width() == rows.front().Width(); }))
-        return PlaceOnEvenRows(rows);
-    const Result result = PlaceOnUnevenRows(rows);
-    return result ? result
-                  : Fail("ItemStatusBarLayoutCalculator: 无法唯一确定清晰分界线，形状异常：" + signature);
+    const bool areEven = std::ranges::all_of(
+        rows, [&](const RowDescriptor& row) { return row.Width() == rows.front().Width(); });
+    Result result = areEven ? PlaceOnEvenRows(rows) : PlaceOnUnevenRows(rows);
+    if (!result) return Fail("ItemStatusBarLayoutCalculator: 无法唯一确定清晰分界线，形状异常：" + signature);
+    const auto width = static_cast<float>(cells.Rows());
+    result->EdgeLeft = static_cast<float>(rows.front().FirstX) / width;
+    result->EdgeRight = static_cast<float>(rows.front().LastX + 1) / width;
+    return result;
 }
 
 }  // namespace game

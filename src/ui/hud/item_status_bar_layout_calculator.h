@@ -17,6 +17,8 @@ struct ItemStatusBarLayoutResult {
     bool ArmorAboveBoundary = true;
     float DamageCenterX = 0;
     bool DamageAboveBoundary = false;
+    // The part of the top edge that is the unit's own, from 0 to 1: beside it somebody else may stand.
+    float EdgeLeft = 0, EdgeRight = 1;
     bool operator==(const ItemStatusBarLayoutResult&) const = default;
 };
 

@@ -70,6 +70,13 @@ void PlaceAtBoundary(SceneObject* element, float x, float boundary, bool isAbove
     rect.SetAnchoredPosition({x, boundary - (isAbove ? rect.LocalRect().y : rect.LocalRect().YMax())});
 }
 
+// Keeps its height, and its distance from the edge's ends.
+void PlaceOnEdge(Component* element, float left, float right) {
+    if (!element) return;
+    RectTransform& rect = element->Transform().MakeRect();
+    rect.SetAnchors({left, rect.AnchorMin().y}, {right, rect.AnchorMax().y});
+}
+
 bool IsHoverInputAllowed() {
     const MouseInputManager* mouse = MouseInputManager::TryGetExisting();
     return GameplayInputGate::CanHandleGameplayHover() &&
@@ -172,6 +179,9 @@ void ItemStatusBarView::RefreshLayout() {
     RectTransform& rect = Transform().MakeRect();
     rect.SetAnchoredPosition({0, layout->BarRootY});
     rect.SetWidth(static_cast<float>(cellsGroup_->Cells().Rows()));
+    for (Image* image : {hpForeground.Get(), hpBackground.Get()})
+        PlaceOnEdge(image, layout->EdgeLeft, layout->EdgeRight);
+    PlaceOnEdge(warningView.Get(), layout->EdgeRight, layout->EdgeRight);
     PlaceAtBoundary(armorRoot.Get(), layout->ArmorCenterX, layout->BoundaryY, layout->ArmorAboveBoundary);
     PlaceAtBoundary(damageRoot.Get(), layout->DamageCenterX, layout->BoundaryY, layout->DamageAboveBoundary);
 }
