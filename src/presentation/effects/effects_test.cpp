@@ -1,3 +1,4 @@
+#include "economy/shop_slot.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/render/camera.h"
@@ -29,6 +30,7 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_shop.h"
 #include "testing/play_units.h"
 
 #include <map>
@@ -195,6 +197,20 @@ TEST_F(Effects, FloatingTextsOfEveryKindRiseAndGo) {
     Run(2);
     EXPECT_EQ(texts.meshTextRenderer->ActiveCount(), 0);
     EXPECT_EQ(texts.meshTextRenderer->VisibleGlyphCount(), 0);
+}
+
+// What is said of an offer, or of a thing in the tray, once lay behind their panels.
+TEST_F(Effects, ARefusalIsReadWhereverItIsSaid) {
+    FloatingTextManager& texts = Find<FloatingTextManager>();
+    const SceneObject* places[] = {&ShopSlotAt(2).Object(), &Find("StoragePanel/Tray"),
+                                   &DragonUnit().Object()};
+    for (const SceneObject* place : places) {
+        Run(2);
+        const Bitmap before = Picture();
+        texts.ShowItemActionFailure(place->Transform().Position(), "ItemFixedCannotMove");
+        Run(0.25);
+        EXPECT_GT(ChangedAround(place->Transform().Position().XY(), before, Picture()), 300) << place->Path();
+    }
 }
 
 TEST_F(Effects, ANumberGivesWayToOneThatIsThere) {

@@ -278,7 +278,8 @@ void FloatingTextManager::ShowStatDebuffChange(Vector3 position, std::string_vie
 }
 
 void FloatingTextManager::ShowItemActionFailure(Vector3 position, std::string_view localizationKey) {
-    ShowStatDebuffChange(position, LocalizationKit::GetLocalizedText(kTable, localizationKey));
+    Show(position, LocalizationKit::GetLocalizedText(kTable, localizationKey), 0, Type::StatDebuffChanged,
+         {.isOverInterface = true});
 }
 
 void FloatingTextManager::ShowDragonSkillNotice(Vector3 position, std::string_view text, bool isNegative) {
@@ -361,7 +362,8 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
                             .lifetime = PositiveOrOne(config.LifeTime),
                             .colorGradient = look.color ? look.color : configured,
                             .font = font,
-                            .type = type};
+                            .type = type,
+                            .isOverInterface = look.isOverInterface};
     if (type == Type::StatBuffChanged || type == Type::StatDebuffChanged) {
         spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text.size(), platformScale,
                                                      Clock().Time(), spawn.lifetime);

@@ -99,6 +99,7 @@ private:
     struct Look {
         const Gradient* color = nullptr;
         Font* font = nullptr;
+        bool isOverInterface = false;
     };
 
     void Show(Vector3 position, std::string_view text, float intensity, EFloatingTextType type, Look look);

@@ -30,6 +30,7 @@ REGISTER_TYPE(MeshFloatingTextRenderer)
     .Field("remapOpacityOne", &MeshFloatingTextRenderer::remapOpacityOne)
     .Field("renderLayer", &MeshFloatingTextRenderer::renderLayer)
     .Field("sortingLayerName", &MeshFloatingTextRenderer::sortingLayerName)
+    .Field("interfaceLayerName", &MeshFloatingTextRenderer::interfaceLayerName)
     .Field("normalSortingOrder", &MeshFloatingTextRenderer::normalSortingOrder)
     .Field("elementSortingOrder", &MeshFloatingTextRenderer::elementSortingOrder)
     .Field("critSortingOrder", &MeshFloatingTextRenderer::critSortingOrder)
@@ -151,14 +152,14 @@ struct MeshFloatingTextRenderer::State {
     explicit State(MeshFloatingTextRenderer& owner_) : owner(owner_) {}
 
     // Fills `pendingGlyphs`, and gives the middle of the text.
-    Vector2 Compile(std::string_view text, Font& font, std::int32_t sortingOrder);
+    Vector2 Compile(std::string_view text, const FloatingTextSpawn& spawn);
     // How much of it would lie on others, if it began here. All rise alike, so their beginnings tell.
     float OverlapAt(Vector2 start, Vector2 halfExtent) const;
     // The glyph at `at`, which moves on behind it; null where there is nothing to draw.
     const GlyphTemplate* ReadGlyph(std::string_view text, std::size_t& at, Font& font);
     const GlyphTemplate* FontGlyph(Font& font, char32_t code);
     const GlyphTemplate* SpriteGlyph(std::string_view name);
-    std::size_t BatchOf(const GlyphTemplate& glyph, std::int32_t sortingOrder);
+    std::size_t BatchOf(const GlyphTemplate& glyph, const FloatingTextSpawn& spawn);
     std::size_t ColorStyleOf(const Gradient* gradient);
     void Place(const FloatingTextInstance& text, double now);
 
@@ -283,18 +284,17 @@ const GlyphTemplate* MeshFloatingTextRenderer::State::ReadGlyph(std::string_view
     return FontGlyph(font, NextCharacter(text, at));
 }
 
-Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, Font& font,
-                                                 std::int32_t sortingOrder) {
+Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, const FloatingTextSpawn& spawn) {
     pendingGlyphs.clear();
     float pen = 0, bottom = std::numeric_limits<float>::max(), top = -bottom;
     for (std::size_t at = 0; at < text.size();) {
-        const GlyphTemplate* glyph = ReadGlyph(text, at, font);
+        const GlyphTemplate* glyph = ReadGlyph(text, at, *spawn.font);
         if (!glyph) continue;
         if (glyph->texture) {
             Rect place = glyph->place;
             place.x += pen;
             pendingGlyphs.push_back(
-                {place, glyph->uv, glyph->fieldScale, glyph->isSprite, BatchOf(*glyph, sortingOrder)});
+                {place, glyph->uv, glyph->fieldScale, glyph->isSprite, BatchOf(*glyph, spawn)});
             bottom = std::min(bottom, place.y);
             top = std::max(top, place.YMax());
         }
@@ -303,10 +303,13 @@ Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, Font& fo
     return {pen / 2, (bottom + top) / 2};
 }
 
-std::size_t MeshFloatingTextRenderer::State::BatchOf(const GlyphTemplate& glyph, std::int32_t sortingOrder) {
+std::size_t MeshFloatingTextRenderer::State::BatchOf(const GlyphTemplate& glyph,
+                                                     const FloatingTextSpawn& spawn) {
+    const std::int32_t sortingOrder = owner.SortingOrderOf(spawn.type);
+    const std::string& layer = spawn.isOverInterface ? owner.interfaceLayerName : owner.sortingLayerName;
     for (std::size_t i = 0; i < batches.size(); ++i)
         if (batches[i]->texture == glyph.texture && batches[i]->material == glyph.material &&
-            batches[i]->SortingOrder() == sortingOrder)
+            batches[i]->SortingOrder() == sortingOrder && batches[i]->SortingLayerName() == layer)
             return i;
     SceneObject& object = owner.Object().AddChild(
         Format("FloatingTextBatch_{0}_{1}", sortingOrder, glyph.texture->AssetName()));
@@ -315,7 +318,7 @@ std::size_t MeshFloatingTextRenderer::State::BatchOf(const GlyphTemplate& glyph,
         batch.owner = owner;
         batch.texture = glyph.texture;
         batch.material = glyph.material;
-        batch.SetSortingLayerName(owner.sortingLayerName);
+        batch.SetSortingLayerName(layer);
         batch.SetSortingOrder(sortingOrder);
     }));
     return batches.size() - 1;
@@ -392,7 +395,7 @@ std::int32_t MeshFloatingTextRenderer::SortingOrderOf(EFloatingTextType type) co
 void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSpawn& spawn) {
     if (!state_ || !spawn.font) return;
     FloatingTextInstance instance;
-    instance.center = state_->Compile(text, *spawn.font, SortingOrderOf(spawn.type));
+    instance.center = state_->Compile(text, spawn);
     if (state_->pendingGlyphs.empty()) return;
     ++spawnedTexts_;
     compiledGlyphs_ += std::ssize(state_->pendingGlyphs);

@@ -24,6 +24,8 @@ struct FloatingTextSpawn {
     EFloatingTextType type = EFloatingTextType::EnemyNormalHurt;
     // It is scattered only sideways.
     bool keepsItsLine = false;
+    // Also what is said of an offer or in the tray can be read.
+    bool isOverInterface = false;
 };
 
 // Draws all floating texts. Each is laid out once; in every frame its glyphs are placed from sampled curves,
@@ -38,7 +40,7 @@ public:
     float remapScaleZero = 0, remapScaleOne = 0.5f;
     float remapOpacityZero = 0, remapOpacityOne = 1;
     std::int32_t renderLayer = 5;
-    std::string sortingLayerName = "FloatingText";
+    std::string sortingLayerName = "FloatingText", interfaceLayerName = "BaseInfoUI";
     std::int32_t normalSortingOrder = 0, elementSortingOrder = 10, critSortingOrder = 20,
                  specialSortingOrder = 30;
     Curve animateYCurve{{{0, 0, 3.8705597f, 3.8705597f},
