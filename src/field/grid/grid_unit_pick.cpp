@@ -1,6 +1,7 @@
 // How a grid unit answers the pointer: presses become picks, releases become drops.
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/ui/pointer/pointer_events.h"
 #include "engine/window/screen.h"
 #include "field/entities/base_register.h"
 #include "field/entities/detect_target_comp_base.h"
@@ -62,6 +63,18 @@ void SayIfTheFightHoldsIt(const GridUnit& unit) {
     if (IsLevelIn(LevelState::Combat) && !unit.CanMoveInCurrentPhase()) SayWhyNot(unit, "ItemMovesInShop");
 }
 
+// Between the fight and the next shop nothing on the board listens to the pointer. Who wants to tidy up
+// already is told the same as in the fight, unless he meant a chest that lies over the unit.
+void SayIfItIsTooEarly(const GridUnit& unit) {
+    const MouseInputManager* input = MouseInputManager::TryGetExisting();
+    if (!IsLevelIn(LevelState::Loot) || IsRooted(unit) || InputHelper::IsTouchInUse() || !input ||
+        !input->IgnoreLevelStateInputEnabled())
+        return;
+    std::vector<PointerHit> inFront;
+    unit.World().Module<PointerEvents>().CollectHits(InputHelper::InputPosition().XY(), inFront);
+    if (inFront.empty()) SayWhyNot(unit, "ItemMovesInShop");
+}
+
 void PlayClick() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
 }
@@ -107,7 +120,8 @@ float GridUnit::PointerTravel() const {
 }
 
 void GridUnit::OnOverlayMouseDown() {
-    if (IsSuppressed(Clock()) || !CanEnterPickInputState(true) || !IsGameplayInputEnabled()) return;
+    if (IsSuppressed(Clock()) || !CanEnterPickInputState(true)) return;
+    if (!IsGameplayInputEnabled()) return SayIfItIsTooEarly(*this);
     ResetMouseState();
     _pressing = true;
     _touchPress = InputHelper::IsTouchInUse();
