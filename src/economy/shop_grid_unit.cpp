@@ -21,6 +21,7 @@
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/links/link_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
@@ -85,10 +86,21 @@ bool ShopGridUnit::IsAffordable() const {
     return coins && coins->CheckCoin(Item().Cost());
 }
 
+void ShopGridUnit::OnOverlayMouseUp() {
+    // A click lifts what stands on the board or lies in the tray. Who tries it here learns how to buy; a tap
+    // only reads.
+    const bool isMereClick = _pressing && !_dragPicked && !_touchPress && unit_moves::IsShopPhase();
+    GridUnit::OnOverlayMouseUp();
+    if (!isMereClick) return;
+    if (!CanBeBought()) return Pick();
+    if (auto* texts = FloatingTextManager::TryGetExisting())
+        texts->ShowItemActionFailure(Transform().Position(), "OfferIsDragged");
+}
+
 void ShopGridUnit::Pick() {
     auto* hand = GridUnitPlaceHolder::TryGetExisting();
     if (!unit_moves::IsShopPhase() || !hand || hand->HasSelectedUnit()) return;
-    if (!IsCurrentItemUnlocked() || !IsAffordable()) {
+    if (!CanBeBought()) {
         if (ShopSlot* slot = Item().Slot()) slot->PlayShakeEffect();
         return;
     }

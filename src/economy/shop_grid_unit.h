@@ -35,6 +35,7 @@ public:
     void OnOverlayMouseEnter() override {}
     void OnOverlayMouseExit() override {}
     void OnOverlayMouseClick() override {}
+    void OnOverlayMouseUp() override;
     void Pick() override;
     void Place() override;
     void OnPlaceCallback(const PlaceContext& context) override;
@@ -43,6 +44,7 @@ public:
 private:
     ShopItem& Item() const;
     bool IsAffordable() const;
+    bool CanBeBought() const { return IsCurrentItemUnlocked() && IsAffordable(); }
     ShopPurchase DescribePurchase() const;
     // Goes on with the caller's batch, and rejects the transition when any step of it has failed.
     void FinishPurchase(CombatCleanupBatch& batch, const ShopPurchase& purchase,

@@ -6,11 +6,13 @@
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_unit.h"
 #include "presentation/floating_text/floating_text_manager.h"
+#include "skills/loot/skill_chest.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -24,7 +26,7 @@ protected:
     // The keys of the table's refusals that are said within a moment.
     std::string AnswerTo(FunctionRef<void()> act) {
         constexpr const char* kRefusals[] = {"CoatingOnlyForGuns", "CoatingAlreadyThere", "ItemMovesInShop",
-                                             "ItemFixedCannotMove"};
+                                             "ItemFixedCannotMove", "OfferIsDragged"};
         std::string answer;
         const Subscription watching =
             FloatingTextManager::Instance()->textShown.Subscribe([&](std::string_view text, auto) {
@@ -53,6 +55,21 @@ TEST_F(RefusedOnTheField, ACoatingSaysWhyItComesBack) {
     }
 }
 
+// A click lifts a unit on the board, but no offer.
+TEST_F(RefusedOnTheField, AClickedOfferTellsHowItIsBought) {
+    const auto shakesWhenClicked = [&] {
+        const Ref<ShopItem> offer = ShopSlotAt(0).ShopItem();
+        const Vector3 before = offer->Transform().Position();
+        const std::string answer = AnswerTo([&] { Click(*offer); });
+        return std::pair(answer, offer->Transform().Position() != before);
+    };
+    StockShop(*this, {"T_Pistol"});
+    CoinManager::Instance()->SetCoin(20);
+    EXPECT_EQ(shakesWhenClicked(), std::pair(std::string("OfferIsDragged"), false));
+    CoinManager::Instance()->SetCoin(0);
+    EXPECT_EQ(shakesWhenClicked(), std::pair(std::string(), true));
+}
+
 TEST_F(RefusedOnTheField, WhatCantBeMovedNowSaysSo) {
     const GridUnit& gun = PutUnit(*this, "T_Pistol", {1, 2});
     const ObstacleBase& stone = PutObstacle(*this, "O_Stone", {6, 6});
@@ -71,6 +88,15 @@ TEST_F(RefusedOnTheField, WhatCantBeMovedNowSaysSo) {
     Run(0.5);
     const Vector2 head = before + Vector2{0, 0.3f};
     EXPECT_EQ(AnswerTo([&] { Click(Aim::InWorld(head)); }), "");
+
+    SkipToLoot(*this);
+    EXPECT_EQ(AnswerTo([&] { Drag(gun, elsewhere); }), "ItemMovesInShop");
+    EXPECT_EQ(AnswerTo([&] { Click(stone); }), "");
+    // A click that opens a chest is meant for nothing below it.
+    const SkillChest& chest = Find<SkillChest>();
+    PutUnit(*this, "T_Pistol", {9, 6}).SetPosition(chest.Transform().Position().XY());
+    Run(0.2);
+    EXPECT_EQ(AnswerTo([&] { Click(chest); }), "");
 }
 
 }  // namespace
