@@ -10,6 +10,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "testing/play_grid.h"
 
 namespace game {
@@ -175,6 +176,9 @@ std::vector<BoardPlanner::Spot> BoardPlanner::SpotsFor(const GridUnit& unit) con
         habits_.turns && unit.CellsGroup()->CellsCount() > 1 &&
         !RotationLockedGridUnitHelper::IsRotationLockedUnitId(unit.GetEntityID().value_or(""));
     Cells shape = unit.CellsGroup()->GetAllValidGridPos();
+    // In Survivor she would take a gun that is dropped on her, and the one that she held would be next.
+    const SurvivorWeaponSlot* hands = SurvivorWeaponSlot::Current();
+    if (hands && !hands->CanEquip(GridUnitPlaceHolder::GetGridUnitLinkedID(&unit))) hands = nullptr;
     for (int turns = 0; turns < (mayTurn ? 4 : 1); ++turns, shape = TurnedClockwise(shape)) {
         Vector2Int far;
         for (const Vector2Int cell : shape) far = {std::max(far.x, cell.x), std::max(far.y, cell.y)};
@@ -182,6 +186,7 @@ std::vector<BoardPlanner::Spot> BoardPlanner::SpotsFor(const GridUnit& unit) con
             const Vector2Int corner = Board().IndexToGridPos(index);
             if (!Board().gridTilesMap.Contains(corner + far)) continue;
             Spot spot{.middle = Board().GridPosToWorldPos(corner) + far.ToFloat() * 0.5f, .turns = turns};
+            if (hands && hands->IsOverPlayer(spot.middle)) continue;
             for (const Vector2Int cell : shape) {
                 spot.cells.push_back(corner + cell);
                 const int piece = tiles_[Board().GridPosToIndex(corner + cell)];

@@ -6,6 +6,7 @@
 #include "economy/shop_item_pool.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/input/input.h"
@@ -32,6 +33,7 @@
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/finger.h"
+#include "testing/machine_player.h"
 #include "testing/play_camp.h"
 #include "testing/play_difficulty.h"
 #include "testing/play_mechanisms.h"
@@ -366,6 +368,20 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
 }
 
 // What the charms give her gun must end with it, though the tray holds its state by then.
+// It would otherwise change the two guns until its shop is over.
+TEST_F(Modes, AMachinePlayerSetsAGunDownBesideTheSurvivorWhoStandsInItsBestPlace) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_Revolver");
+    GridUnit& stored = *DropIntoTray(*this, "T_Revolver").GridUnit();
+    Random random(1);
+    Princess().TeleportTo(BoardPlanner({}, random).BestMoveFor(stored)->spot);
+    Find<CoinManager>().SetCoin(0);
+    const Ref<TowerBase> held = Slot().HeldTower();
+    MachinePlayer(*this, 1).Shop();
+    EXPECT_TRUE(held && Slot().HeldTower() == held.Get());
+    EXPECT_EQ(StoredCount(), 0u);
+}
+
 TEST_F(Modes, ASurvivorChangesHerGunWhileCharmsStandBesideTheDragon) {
     StartRun(EGameMode::Survivor);
     Find<ObstacleSpawner>().ClearAllSpawnedObstacles();

@@ -324,14 +324,16 @@ bool SurvivorWeaponSlot::IsPointerOverPlayer() const {
     const auto pointer = PointerInWorld(World());
     if (!pointer || InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY()))
         return false;
-    const auto isOver = [&](Vector2 point) {
-        const Vector2 fromHint = point - HintPosition().XY();
-        return (point - player_->VisualCenterPosition().XY()).Length() <= kPlayerDropRadius ||
-               (std::abs(fromHint.x) <= kHintHalfSize && std::abs(fromHint.y) <= kHintHalfSize);
-    };
     // What a finger drags floats above it, and the player aims with that.
-    return isOver(*pointer) || (InputHelper::IsTouchInUse() && DraggedUnit() &&
-                                isOver(GridUnitPlaceHolder::TryGetExisting()->modifiedMousePos()));
+    return IsOverPlayer(*pointer) ||
+           (InputHelper::IsTouchInUse() && DraggedUnit() &&
+            IsOverPlayer(GridUnitPlaceHolder::TryGetExisting()->modifiedMousePos()));
+}
+
+bool SurvivorWeaponSlot::IsOverPlayer(Vector2 place) const {
+    const Vector2 fromHint = place - HintPosition().XY();
+    return (place - player_->VisualCenterPosition().XY()).Length() <= kPlayerDropRadius ||
+           (std::abs(fromHint.x) <= kHintHalfSize && std::abs(fromHint.y) <= kHintHalfSize);
 }
 
 // It looks like a chunk that can be opened.

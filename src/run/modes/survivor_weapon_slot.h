@@ -50,6 +50,7 @@ public:
     Vector3 HintPosition() const;
     // On her, or on the square above her.
     bool IsPointerOverPlayer() const;
+    bool IsOverPlayer(Vector2 place) const;
     bool CanDragHeldWeapon() const;
     void BeginHeldWeaponPress(TowerBase* tower);
 
