@@ -220,7 +220,7 @@ void GameplayPlayerController::ClimbOutWhenShutIn() {
 
 void GameplayPlayerController::OnFixedUpdate() {
     PlayerController::OnFixedUpdate();
-    if (isMainPlayer && !LevelManager::IsInCombat()) StepOutFromUnderUnits();
+    if (isMainPlayer) StepOutFromUnderUnits();
 }
 
 // One unit pushes her out by itself. Several that touch only hand her to each other, without end, and so do a

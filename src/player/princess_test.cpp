@@ -21,6 +21,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "mechanics/weight/weight_manager.h"
 #include "player/gameplay_player_spawn_utility.h"
@@ -283,6 +284,21 @@ TEST_F(Princess, StepsOutFromUnderUnitsThatAreBuiltOverHerAndRests) {
     const Vector2 rest = Her().BodyPosition();
     EXPECT_FALSE(UnitOnCell(Board().WorldPosToGridPos(rest)));
     Run(1);
+    EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.01f);
+}
+
+TEST_F(Princess, StepsOutOfTheStonesThatTheDragonRaisesRoundHer) {
+    StartOnOpenBoard(*this);
+    for (int x = 0; x < 4; ++x)
+        for (int y = 0; y < 4; ++y)
+            if (Vector2Int(x, y) != Vector2Int{2, 2}) PutUnit(*this, "T_Pistol", {x, y});
+    StartQuietFight(*this);
+    Her().TeleportTo(Board().GridPosToWorldPos({2, 2}) + Vector2{0.1f, 0.2f});
+    PutObstacle(*this, ObstacleIds::kStone, {2, 2});
+    Run(1);
+    const Vector2 rest = Her().BodyPosition();
+    EXPECT_FALSE(UnitOnCell(Board().WorldPosToGridPos(rest)));
+    Run(0.5);
     EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.01f);
 }
 
