@@ -2,9 +2,12 @@
 
 #include "core/logging/game_log.h"
 #include "core/variants/content_variant.h"
+#include "engine/content/assets.h"
 #include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
 #include "engine/scene/routine.h"
 #include "engine/storage/preferences.h"
+#include "engine/text/whole_words.h"
 #include "engine/time/waits.h"
 #include "engine/window/window.h"
 
@@ -33,7 +36,11 @@ Routine CheckStart() {
 
 REGISTER_TYPE(LocalizationInitialization);
 
+REGISTER_HOOK(ProcessStage::Reset, "WholeWords", [] { KeepWordsWhole({}); });
+
 void ContentVariantLocalization::Start() {
+    // No other language of ours is written without blanks.
+    if (const auto words = Load<TextAsset>("Localization/zh-Hans/Words")) KeepWordsWhole(words->Text());
     Language::Shared().Start([](std::span<const Locale> available) {
         return ContentVariantLocaleSelector::GetStartupLocale(available);
     });

@@ -1,7 +1,7 @@
 #include "engine/text/text_layout.h"
 
 #include "engine/base/text.h"
-#include "engine/text/chinese_words.h"
+#include "engine/text/whole_words.h"
 
 #include <algorithm>
 #include <cmath>
@@ -171,7 +171,7 @@ private:
         const MarkupCharacter& after = characters_[static_cast<std::size_t>(at)];
         if (before.sprite >= 0 || after.sprite >= 0) return kTornPhrase;
         if (EndsPhrase(before.code)) return 0;
-        return IsWithinChineseWord(before.code, after.code) ? kTornPhrase + kTornWord : kTornPhrase;
+        return IsWithinWord(before.code, after.code) ? kTornPhrase + kTornWord : kTornPhrase;
     }
     void AddEnd(int at, std::size_t previous, std::size_t first, bool isLast) {
         const float torn = isLast ? 0 : CostOfTearing(at);

@@ -3,6 +3,7 @@
 #include "engine/base/unicode.h"
 #include "engine/text/distance_field.h"
 #include "engine/text/text_layout.h"
+#include "engine/text/whole_words.h"
 
 #include <gtest/gtest.h>
 
@@ -115,7 +116,8 @@ TEST_F(TextTest, CentredLinesAreEvenAndEndWithAPhrase) {
     EXPECT_EQ(linesOf("The dragon sleeps beside the hearth", words), (std::vector{18, 17}));
 }
 
-TEST_F(TextTest, CentredLinesKeepChineseWordsWhole) {
+TEST_F(TextTest, CentredLinesKeepTheWordsOfTheListWhole) {
+    KeepWordsWhole("商品 价格 刷新 商店 进入 回合 保留 道具 枪械\n之间 相邻 起来 触碰 敌人 伤害 的");
     const float character = TextLayout::Measure("龙", style).x;
     style.horizontal = HorizontalAlign::Center;
     const std::pair<const char*, std::vector<const char*>> cases[] = {
@@ -135,6 +137,9 @@ TEST_F(TextTest, CentredLinesKeepChineseWordsWhole) {
         }
         for (const char* word : words) EXPECT_NE(shown.find(word), shown.npos) << shown << " " << word;
     }
+    EXPECT_TRUE(IsWithinWord(U'商', U'店') && IsWithinWord(U'店', U'的'));
+    KeepWordsWhole({});
+    EXPECT_FALSE(IsWithinWord(U'商', U'店') || IsWithinWord(U'店', U'的'));
 }
 
 TEST_F(TextTest, AlignmentPutsTheTextWhereItSays) {
