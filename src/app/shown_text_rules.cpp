@@ -162,6 +162,13 @@ private:
         std::smatch count;
         if (std::regex_search(text, count, miscounted))
             Report(table, key, "players read \"" + count.str(1) + "\"");
+
+        // "Explosive items" are a family, and "explosive items" whatever explodes.
+        static const std::regex family(
+            "\\b(?:blood|bullet|defen[ds]e?|energy|explosive|freeze|heavy|laser|mana|nature|poison|wealth) "
+            "(?:gun|item)s?\\b");
+        if (std::regex_search(text, count, family))
+            Report(table, key, "the family of \"" + count.str() + "\" has no capital");
     }
 
     // Each once, whatever the level.

@@ -70,6 +70,7 @@ constexpr PlantedFault kFaults[] = {
      "Localization/en/SkillBond.json:2:18: players read \"After a dash, thorns circle the princess for "
      "<Skill"},
     {"Localization/en/Obstacle", "Pays 1 coin", "Pays {0} coins", "players read \"Pays {0} coins whenever"},
+    {"Localization/en/Skill", "Each Freeze item", "Each freeze item", "family of \"freeze item\""},
     {"Localization/en/Skill", "{0:wound|wounds} to their", "wound to their", "players read \"2 wound\""},
     {"Localization/en/Tower", "T_PhotonRifle_Desc\": \"Its beam pierces 4 enemies",
      "T_PhotonRifle_Desc\": \"Its beam pierces everything", "'T_PhotonRifle' pierces 4 enemies"},

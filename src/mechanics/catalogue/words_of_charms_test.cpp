@@ -3,6 +3,7 @@
 #include "catalog/records/gene_data.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "core/language/localization_kit.h"
+#include "economy/coin_manager.h"
 #include "engine/base/holds.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
@@ -17,6 +18,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_mechanisms.h"
+#include "testing/play_run.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -83,6 +85,51 @@ TEST_F(WordsOfCharms, TellWhetherAConnectorPassesThemOn) {
     const std::vector<std::string> always{"P_EnergyCell", "P_Charger", "P_EnergyShield",
                                           "P_OverheatedReactor"};
     EXPECT_EQ(FaultsAmong(SomeOf(charms, 12, always), trial), "");
+}
+
+// A charm that grows from fight to fight is worth more than its card says, unless the card says so.
+TEST_F(WordsOfCharms, SayWhatOutlastsAFight) {
+    const auto trial = [&](const std::string& id) -> std::string {
+        StartOnOpenBoard(*this);
+        const std::string text = LocalizationKit::GetLocalizedText("Prop", id + "_Desc");
+        const auto tells = [&](std::initializer_list<const char*> words) {
+            return std::ranges::any_of(words, [&](const char* word) { return text.find(word) != text.npos; });
+        };
+        // Mana is kept, and its own explanation says so.
+        if (tells({"for good", "fter a fight", "fter each fight", "mana"})) return "";
+        GeneBase& charm = PutGene(*this, id, {1, 4});
+        FieldItem& gun = PutTower(*this,
+                                  tells({"seed", "fruit"})     ? "T_ClusterSower"
+                                  : tells({"phantom"})         ? "T_ShadowSentry"
+                                  : tells({"sheep"})           ? "T_SheepGun"
+                                  : tells({"rage", "healing"}) ? "T_BloodPistol"
+                                                               : "T_Pistol",
+                                  {1, 3});
+        const auto read = [&] {
+            CoinManager::Instance()->SetCoin(30);
+            gun.RecoverHp(gun.MaxHp());
+            Run(0.5);
+            BoardNumbers numbers{{"charm", ReadNumbers(charm)}, {"gun", ReadNumbers(gun)}};
+            for (auto& [unit, values] : numbers)
+                for (const char* passing : {"health", "counters", "next shot"}) values.erase(passing);
+            return numbers;
+        };
+        const BoardNumbers before = read();
+        StartQuietFight(*this);
+        for (int second = 0; second < 16; ++second) {
+            DragonUnit().Get<FieldItem>().AddArmor(1000);
+            gun.RecoverHp(gun.MaxHp());
+            const Vector2 place = gun.Transform().Position().XY();
+            PutEnemy(*this, "Common", NearestPlaceToStand(*this, place - Vector2{0, 2}, {1, 0})).SetHp(12);
+            Run(1);
+        }
+        WinFight(*this);
+        PlayToNextShop(*this);
+        return DescribeDifferences(before, read());
+    };
+    const std::vector<std::string> always{"P_BloodPact", "P_BouquetVase", "P_GlitchyThorn", "P_LanolinVial",
+                                          "P_PhantomRecycler"};
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Charms), 4, always), trial), "");
 }
 
 // What a second charm of a kind adds to an item that has one already.
