@@ -130,7 +130,7 @@ void CampVisitor::TalkTo(const std::string& npcId) {
     if (!npc->IsBusy()) return;
     if (!game_.RunUntil([&] { return !npc->IsBusy(); }, 60))
         ThrowInvalidOperation(npcId + " doesn't stop talking.");
-    game_.Run(0.5);
+    game_.Run(1);
 }
 
 void CampVisitor::WaitForControls() {

@@ -59,7 +59,7 @@ CampNpcController& TalkTo(GameDriver& game, std::string_view npcId) {
     game.Step(2);
     if (!game.RunUntil([&] { return !npc.IsBusy(); }, 60))
         ThrowInvalidOperation(std::string(npcId) + " doesn't stop talking.");
-    game.Run(0.5);
+    game.Run(1);
     return npc;
 }
 

@@ -25,6 +25,9 @@ namespace {
 using Result = CampNpcFunctionUnlockResult;
 using Texts = InRunEventLocalization;
 
+// It opens by itself at the end of a speech. Whoever hurries that along with clicks or keys hasn't read the
+// price yet, and the button may lie where he clicks.
+constexpr double kSecondsToRead = 1;
 constexpr Color kHintColor{1, 0.67f, 0.35f, 1}, kFailureColor{1, 0.48f, 0.42f, 1};
 
 }  // namespace
@@ -88,8 +91,13 @@ void CampNpcFunctionUnlockPanel::RefreshState() {
                              : Texts::Get("UI_CampFunctionUnlockInsufficient", {std::max(shortfall, 0)}));
 }
 
+void CampNpcFunctionUnlockPanel::OnOpened() {
+    openedAt_ = Clock().UnscaledTime();
+    RefreshLocalizedText();
+}
+
 void CampNpcFunctionUnlockPanel::Confirm() {
-    if (!IsOpen()) return;
+    if (!IsOpen() || Clock().UnscaledTime() - openedAt_ < kSecondsToRead) return;
     const Result result = InRunEventPersistence::TryUnlockNpcFunction(activeDefinition_->NpcId);
     if (result == Result::Success || result == Result::AlreadyUnlocked) {
         result_ = result;

@@ -35,7 +35,7 @@ public:
     void OnDisable() override;
 
 private:
-    void OnOpened() override { RefreshLocalizedText(); }
+    void OnOpened() override;
     void OnClosing() override;
     void RefreshTexts() override { RefreshLocalizedText(); }
     Routine ReportWhenGone();
@@ -45,6 +45,7 @@ private:
     ClosedHandler onClosed_;
     CampNpcFunctionUnlockResult result_ = CampNpcFunctionUnlockResult::Cancelled;
     std::string prerequisiteHint_;
+    double openedAt_ = 0;
 };
 
 }  // namespace game

@@ -71,6 +71,32 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
     EXPECT_EQ(SavedCrystals(), 50);
 }
 
+// Many a player presses Space or clicks on to hurry a speech. The button lies where he clicked to begin it.
+TEST_F(CampPeople, AreNotPaidByWhoHurriesTheirSpeech) {
+    StartInFullCamp(*this, false, 1000);
+    const auto window = [this] { return World().FindFirst<CampNpcFunctionUnlockPanel>(); };
+    for (const auto& [npcId, press] :
+         {std::pair{"BlackSmith", key::kSpace}, {"Antiquarian", key::kReturn}, {"Cook", key::kMouse0}}) {
+        SCOPED_TRACE(npcId);
+        TalkTo(*this, npcId);
+        const std::int32_t before = SavedCrystals();
+        Address(*this, npcId);
+        MoveTo(Aim::OnScreen({640, 262}));
+        // He sees the window, and stops.
+        for (int presses = 0, seen = 0; seen < 4 && presses < 60; ++presses) {
+            PressKey(press);
+            Run(0.2);
+            if (window() && window()->IsOpen()) ++seen;
+        }
+        Run(0.5);
+        ASSERT_TRUE(window() && window()->IsOpen());
+        EXPECT_EQ(SavedCrystals(), before);
+        PressKey(press);
+        ASSERT_TRUE(RunUntil([] { return !GameplayInputGate::IsLocked(); }, 20));
+        EXPECT_LT(SavedCrystals(), before);
+    }
+}
+
 TEST_F(CampPeople, TheSmithKnowsWhetherHisRobotWasMetFirst) {
     std::set<std::string> greetings;
     for (const bool metRobot : {false, true}) {
