@@ -204,6 +204,20 @@ TEST_F(UnlockWindows, AnItemIsBoughtOnceAndStoredWithItsPrice) {
     EXPECT_FALSE(list.IsOpen());
 }
 
+// There are some sixty of them.
+TEST_F(UnlockWindows, EachNotchOfTheWheelBringsTheNextItem) {
+    Arrive(0);
+    const ScrollView& list = *Open<UnlockerItemList>().scrollRect;
+    const auto heightOf = [&](int card) { return list.Content()->Child(card).Transform().Position().y; };
+    const float top = heightOf(0);
+    MoveTo(list);
+    for (int card = 1; card < 4; ++card) {
+        Wheel(-1);
+        Run(0.2);
+        EXPECT_NEAR(heightOf(card), top, 0.01f);
+    }
+}
+
 TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
     Arrive(0);
     auto& list = Open<UnlockerItemList>();
