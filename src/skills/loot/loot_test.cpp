@@ -216,6 +216,23 @@ TEST_F(Loot, TheEyeFreesTheFieldAndBringsTheSameCardsBack) {
     EXPECT_TRUE(LootEnds());
 }
 
+TEST_F(Loot, AClickOnAnotherChestBringsHiddenCardsBackFirst) {
+    StartAtLoot(2);
+    OpenChest(*this);
+    const std::vector<std::string> ids = OfferedIds();
+    Click(Find("HideButton/OpenEye"));
+    Run(1);
+    ASSERT_FALSE(GameplayInputGate::IsLocked());
+    Click(Find<SkillChest>());
+    Run(1);
+    EXPECT_TRUE(GameplayInputGate::IsLocked());
+    EXPECT_EQ(OfferedIds(), ids);
+    TakeCard(*this);
+    OpenChest(*this, true);
+    TakeCard(*this);
+    EXPECT_TRUE(LootEnds());
+}
+
 TEST_F(Loot, TheLootLastsUntilTheTokenChestIsOpenedToo) {
     StartAtLoot(2, {.language = "zh-Hans"});
     SavePicture("loot_two_chests");

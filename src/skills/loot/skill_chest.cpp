@@ -151,6 +151,9 @@ void SkillChest::OnPointerExit(PointerEvent*) {
 
 void SkillChest::OnPointerClick(PointerEvent*) {
     if (!AnswersPlayer()) return;
+    // The cards of another one wait behind their eye, and come first.
+    if (const SkillUIManager& ui = *SkillUIManager::Instance(); ui.IsChestOpening())
+        return ui.SkillSelectionSystem()->ShowHiddenCards();
     ShowSprite(_spritesOnClick);
     OpenChest();
 }
