@@ -13,6 +13,8 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_cells_group.h"
+#include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "run/modes/difficulty_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -51,6 +53,22 @@ GameplayAbilitySystemWorld* TryGetCombatWorld(SpawnManager& units) {
         if (const StatusRuntimeService* statuses = tower ? tower->StatusRuntime() : nullptr)
             return statuses->IsActive() ? &statuses->Session().world : nullptr;
     return nullptr;
+}
+
+// How many cells of the upmost or the lowest row of an item's footprint aren't its own, on either side.
+// Somebody else may stand there.
+struct FreeCells {
+    float left = 0, right = 0;
+};
+FreeCells BesideRow(const FieldItem& item, bool isUpmost) {
+    const GridCellsGroup* cells = item.gridUnit ? item.gridUnit->CellsGroup() : nullptr;
+    if (!cells || !cells->HasCells()) return {};
+    const int row = isUpmost ? cells->Height() - 1 : 0;
+    int first = cells->Width(), last = -1;
+    for (const Vector2Int cell : cells->GetAllValidGridPos())
+        if (cell.y == row) first = std::min(first, cell.x), last = std::max(last, cell.x);
+    if (last < 0) return {};
+    return {static_cast<float>(first), static_cast<float>(cells->Width() - 1 - last)};
 }
 
 }  // namespace
@@ -120,7 +138,7 @@ void StatusMarks::ShowBadge(const Ref<Sprite>& sprite, Vector2 position, float s
 
 // In the upper corner, as the row below tells what enemies have done.
 void StatusMarks::ShowFragile(const FieldItem& item) {
-    const Vector2 corner = item.sr->Bounds().Max().XY();
+    const Vector2 corner = item.sr->Bounds().Max().XY() - Vector2(BesideRow(item, true).right, 0);
     ShowBadge(fragileSprite, corner - Vector2(spacing, spacing) * itemScale / 2, itemScale);
 }
 
@@ -131,7 +149,10 @@ void StatusMarks::OnLateUpdate() {
         if (markByEffect_.empty()) ResolveEffects(*world);
         const auto onItem = [&](const FieldItem& item) {
             const Vector3 middle = item.Transform().Position();
-            return Vector2(middle.x, item.sr ? item.sr->Bounds().Min().y : middle.y) + itemOffset;
+            const FreeCells beside = BesideRow(item, false);
+            return Vector2(middle.x + (beside.left - beside.right) / 2,
+                           item.sr ? item.sr->Bounds().Min().y : middle.y) +
+                   itemOffset;
         };
         const auto* difficulty = DifficultyManager::TryGetExisting();
         for (const Ref<FieldItem>& item :

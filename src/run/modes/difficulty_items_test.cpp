@@ -176,6 +176,18 @@ TEST_F(DifficultyOfItems, WhatTakesDoubleDamageIsMarkedOnTheBoard) {
     EXPECT_EQ(marked, fragile);
 }
 
+TEST_F(DifficultyOfItems, TheMarkOfDoubleDamageLiesOnTheItemAndNotInItsEmptyCorner) {
+    StartOnOpenBoard(*this);
+    ImposeDifficulty(*this, {{"Shop_Item_Fragile", "9"}});
+    std::set<GridUnit*> guns, marked;
+    for (const int turns : {0, 1, 2, 3}) guns.insert(&PutUnit(*this, "T_AegisGuard", {3 * turns, 0}, turns));
+    Find<DifficultyManager>().NotifyEnterShop();
+    Step(2);
+    for (const SpriteRenderer* badge : Find<StatusMarks>().Shown())
+        marked.insert(UnitAtSpot(badge->Transform().Position().XY()));
+    EXPECT_EQ(marked, guns);
+}
+
 TEST_F(DifficultyOfItems, ARoundsRuleStrikesNowThisGunNowThatOne) {
     StartOnOpenBoard(*this);
     ImposeDifficulty(*this, {{"Shop_Weapon_Debuff", "1"}});
