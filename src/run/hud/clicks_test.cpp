@@ -1,16 +1,22 @@
 // A click is a click at any frame rate, and no hang makes a long press of it.
 
+#include "economy/coin_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_controls.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/input/input.h"
 #include "engine/render/sprite_pixels.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/pointer/pointer_events.h"
+#include "engine/ui/widgets/button.h"
 #include "field/enemies/enemy_base.h"
 #include "field/grid/grid_unit.h"
 #include "player/weapon_base.h"
 #include "run/hud/endless_victory_long_press.h"
 #include "run/hud/sprite_alpha_progress_outline.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/wave_manager.h"
 #include "testing/play_enemies.h"
@@ -23,6 +29,7 @@
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/handbook/handbook_info_page.h"
 #include "ui/handbook/handbook_script.h"
+#include "ui/settlement/ranking_panel.h"
 
 namespace game {
 namespace {
@@ -183,6 +190,47 @@ TEST_F(Clicks, OnAnIngredientLeadToItInTheHandbook) {
     const std::string wanted =
         (aim(), Find<HandbookInfoPage>().Object().GetAllBelow<CanvasCombUnitMouseHandler>().at(2)->ID);
     ExpectEveryClickToCount(aim, [&] { return book.HighlightObj()->UnitData().ID == wanted; });
+}
+
+// What lies beneath is in sight at once. But a double click that closes the window hits nothing there.
+TEST_F(Clicks, ReachWhatAClosingWindowCoversUnlessADoubleClickClosesIt) {
+    StartOnOpenBoard(*this);
+    const Ref<ShopRefreshBtn> reroll = ShopController::Instance()->RefreshBtn();
+    const auto topAt = [&](const Aim& aim) {
+        std::vector<PointerHit> hits;
+        World().Module<PointerEvents>().CollectHits(aim.Pixel(World()), hits);
+        return hits.empty() ? "" : hits.front().object->Name();
+    };
+    const struct {
+        const char* name;
+        std::function<void()> open;
+        std::function<Aim()> closeButton;
+    } windows[] = {
+        {"settings", [&] { PressKey(key::kEscape); }, [&] { return Aim(Find("Settings/Content/Close")); }},
+        {"handbook", [&] { PressKey(key::kTab); }, [&] { return Aim(*Find<HandBookPanel>().closeButton); }},
+        {"ranking", [&] { Find<RankingPanel>().ShowRanking(true); },
+         [&] { return Aim(*Find<RankingPanel>().CloseButton); }},
+    };
+    for (const auto& window : windows) {
+        SCOPED_TRACE(window.name);
+        for (const bool isClosedByKey : {true, false}) {
+            window.open();
+            Run(1);
+            const Aim closing = Aim::OnScreen(window.closeButton().Pixel(World()));
+            ASSERT_NE(topAt(*reroll), reroll->Name());
+            if (isClosedByKey)
+                PressKey(key::kEscape);
+            else
+                Click(closing);
+            ASSERT_FALSE(TimeManager::Instance()->IsPaused());
+            EXPECT_EQ(topAt(closing) == "SecondClick", !isClosedByKey);
+            const std::int32_t coins = CoinManager::Instance()->Coin();
+            Click(*reroll);
+            Run(0.5);
+            EXPECT_LT(CoinManager::Instance()->Coin(), coins);
+            EXPECT_NE(topAt(closing), "SecondClick");
+        }
+    }
 }
 
 }  // namespace

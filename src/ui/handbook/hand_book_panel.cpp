@@ -19,6 +19,7 @@
 #include "skills/loot/fate_choice_selection_panel.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/tooltips/tooltip_manager.h"
+#include "ui/widgets/motion/closing_window.h"
 
 namespace game {
 
@@ -109,6 +110,7 @@ void HandBookPanel::Close() {
     if (!isOpen_) return;
     ReleaseGame();
     closedFrame_ = Clock().Frame();
+    closing_window::LetClicksThrough(*bg, content->Object());
     scaleTween_.Kill();
     scaleTween_ = ScaleTo(content->Transform(), 0.0f, animationDuration).SetEase(closeEase).SetUnscaled();
     scaleTween_.OnComplete([this] {
@@ -134,6 +136,7 @@ void HandBookPanel::Hide() {
     scaleTween_.Kill();
     content->Object().SetActive(false);
     bg->SetActive(false);
+    closing_window::TakeClicks(*bg, content->Object());
 }
 
 void HandBookPanel::OnDestroy() {

@@ -15,6 +15,7 @@
 #include "ui/front_end/stat_number_formatter.h"
 #include "ui/hud/item_status_bar_damage_display_settings.h"
 #include "ui/settlement/damage_source.h"
+#include "ui/widgets/motion/closing_window.h"
 
 namespace game {
 
@@ -120,6 +121,7 @@ std::int32_t RankingPanel::ShowRanking(bool immediate) {
     KillTweens(*this);
     bgRect->SetActive(true);
     contentRect->SetActive(true);
+    closing_window::TakeClicks(*bgRect, *contentRect);
     contentRect->Transform().SetLocalScale({});
     ScaleTo(contentRect->Transform(), contentOriginalScale_, animationDuration)
         .SetEase(openEase)
@@ -173,6 +175,7 @@ void RankingPanel::HideAll() {
 
     KillTweens(*this);
     SetUsable(false);
+    closing_window::LetClicksThrough(*bgRect, *contentRect);
     ScaleTo(contentRect->Transform(), 0, animationDuration)
         .SetEase(closeEase)
         .SetUnscaled()

@@ -27,6 +27,7 @@
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "ui/settlement/ranking_panel.h"
+#include "ui/widgets/motion/closing_window.h"
 
 namespace game {
 
@@ -136,6 +137,7 @@ void SettingPanel::PlayOpen() {
     GameplayInputGate::LockAll(this);
     content->Transform().SetLocalScale({});
     SetShown(true);
+    closing_window::TakeClicks(*bg, *content);
     scaleTween_ = ScaleTo(content->Transform(), 1.0f, animationDuration).SetEase(openEase).SetUnscaled();
     scaleTween_.OnComplete([this] { SetUsable(true); });
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_BaseInfo_Setting_Open);
@@ -145,6 +147,7 @@ void SettingPanel::PlayOpen() {
 void SettingPanel::PlayClose() {
     GameplayInputGate::UnlockAll(this);
     SetUsable(false);
+    closing_window::LetClicksThrough(*bg, *content);
     scaleTween_ = ScaleTo(content->Transform(), 0.0f, animationDuration).SetEase(closeEase).SetUnscaled();
     scaleTween_.OnComplete([this] { SetShown(false); });
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_BaseInfo_Setting_Close);
