@@ -152,6 +152,21 @@ protected:
         Run(0.5);
     }
 
+    void ExpectTwoToPayOnce(FunctionRef<void(const Deed& click)> buy) {
+        StartInFullCamp(*this, true, 5000);
+        for (const Offer& offer : Offers()) {
+            SCOPED_TRACE(offer.name);
+            const Deed click = offer.approach();
+            const std::int32_t before = Crystals();
+            buy(click);
+            const std::int32_t left = Crystals();
+            EXPECT_LT(left, before);
+            buy(click);
+            EXPECT_EQ(Crystals(), left);
+            Leave();
+        }
+    }
+
     // All that a kill during `play` could leave behind: the files after each write, and at each call of the
     // function that `play` is given.
     static std::set<Files> RemainsOf(FunctionRef<void(FunctionRef<void()>)> play) {
@@ -209,18 +224,11 @@ TEST_F(Purchases, GoodsAndCrystalsChangeInOneWriteOrNotAtAll) {
 
 // What lies under the pointer after a purchase is often the next, dearer thing.
 TEST_F(Purchases, ADoubleClickPaysOnce) {
-    StartInFullCamp(*this, true, 5000);
-    for (const Offer& offer : Offers()) {
-        SCOPED_TRACE(offer.name);
-        const Deed buy = offer.approach();
-        const std::int32_t before = Crystals();
-        buy();
-        const std::int32_t left = Crystals();
-        EXPECT_LT(left, before);
-        buy();
-        EXPECT_EQ(Crystals(), left);
-        Leave();
-    }
+    ExpectTwoToPayOnce([](const Deed& click) { click(); });
+}
+
+TEST_F(Purchases, AKeyThatIsPressedTwicePaysOnce) {
+    ExpectTwoToPayOnce([this](const Deed&) { PressKey(key::kReturn); });
 }
 
 TEST_F(Purchases, AKillAtAnyMomentLeavesTheGoodsOrTheCrystals) {

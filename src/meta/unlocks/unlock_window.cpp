@@ -72,7 +72,7 @@ void UnlockWindow::ClosePanel() {
 }
 
 void UnlockWindow::OnEnable() {
-    subscriptions_ += unlockButton->clicked.listeners.Subscribe([this] { OnUnlockButtonClicked(); });
+    subscriptions_ += unlockButton->clicked.listeners.Subscribe([this] { ConfirmPurchase(); });
     subscriptions_ += closeButton->clicked.listeners.Subscribe([this] { ClosePanel(); });
     subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshAll(); });
     subscriptions_ +=
@@ -81,9 +81,9 @@ void UnlockWindow::OnEnable() {
     ScrollToTop();
 }
 
-void UnlockWindow::OnUnlockButtonClicked() {
-    // The second half of a double click would pay for the next level or item, whose price nobody has read
-    // yet.
+void UnlockWindow::ConfirmPurchase() {
+    // The second half of a double click, or of a key pressed twice, would pay for the next level or item,
+    // whose price nobody has read yet.
     constexpr double kDoubleClickSeconds = 0.25;
     const double now = Clock().UnscaledTime();
     if (now - lastPurchaseTime_ < kDoubleClickSeconds) return;
@@ -105,7 +105,7 @@ void UnlockWindow::RefreshUnlockStatesFromSave() {
 void UnlockWindow::OnUpdate() {
     if (Host() && !IsOpen()) return;
     if (std::int32_t direction = 0; Keys::TryGetDirection(direction)) NavigateSelection(direction);
-    if (Keys::TryConfirm(unlockButton.Get())) UnlockSelected();
+    if (Keys::TryConfirm(unlockButton.Get())) ConfirmPurchase();
 }
 
 // ---- the list

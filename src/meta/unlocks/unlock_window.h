@@ -98,7 +98,7 @@ protected:
     bool showOnlyLocked_ = false;
 
 private:
-    void OnUnlockButtonClicked();
+    void ConfirmPurchase();
     void RefreshCards();
     // The first card that is shown takes the place of one that isn't.
     void EnsureValidSelection();
