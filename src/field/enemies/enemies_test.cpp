@@ -1,5 +1,6 @@
 #include "engine/base/random.h"
 #include "engine/base/test_mode.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
@@ -10,6 +11,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/physics2d/light_body.h"
+#include "field/physics2d/light_collider.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/family_trial.h"
@@ -56,6 +58,25 @@ TEST_F(Enemies, EachFighterComesAndHurtsTheDragonFromItsOwnDistance) {
         enemy.Recycle();
         Run(1);
     }
+}
+
+TEST_F(Enemies, EachKindIsSeenWhereShotsHitIt) {
+    const auto trial = [&](const std::string& id) -> std::string {
+        EnemyBase& enemy = PutEnemy(*this, id, {-4, 0});
+        enemy.Rb()->SetBodyType(LightBodyType::Static);
+        // Some hover, up and down.
+        float farthest = 0;
+        for (int i = 0; i < 10; ++i) {
+            Run(0.1);
+            const Vector2 middle = enemy.Sr()->Bounds().center.XY();
+            farthest = std::max(farthest, Distance(middle, enemy.lifecycleTriggerCollider->WorldCenter()));
+        }
+        const float radius = enemy.lifecycleTriggerCollider->WorldRadius();
+        for (EnemyBase* each : EnemiesOnField()) each->Recycle();
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        return farthest < 0.8f * radius ? "" : Format("its middle is {0} away", farthest);
+    };
+    EXPECT_EQ(FaultsAmong(MembersOf(Family::Enemies), trial), "");
 }
 
 // From every cell of the field's edge, one at a time.
