@@ -14,6 +14,7 @@ namespace game {
 REGISTER_TYPE(AirwallController)
     .Field("localCenterOffset", &AirwallController::localCenterOffset)
     .Field("shopPlayerSize", &AirwallController::shopPlayerSize)
+    .Field("lootPlayerSize", &AirwallController::lootPlayerSize)
     .Field("combatPlayerSize", &AirwallController::combatPlayerSize)
     .Field("constrainCombatPlayerToCamera", &AirwallController::constrainCombatPlayerToCamera)
     .Field("combatPlayerScreenPadding", &AirwallController::combatPlayerScreenPadding)
@@ -28,7 +29,7 @@ constexpr float kLeastSide = 0.1f;
 constexpr float kLeastHalfSide = 0.005f;
 
 LevelState NormalizeState(LevelState state) {
-    return state == LevelState::Combat ? state : LevelState::Shop;
+    return state == LevelState::Combat || state == LevelState::Shop ? state : LevelState::Loot;
 }
 
 bool IsValidBounds(const Bounds& bounds) {
@@ -56,7 +57,7 @@ std::pair<float, float> ClipSpan(float least, float most, float viewCenter, floa
 }  // namespace
 
 void AirwallController::ApplyConfigurationLimits() {
-    for (Vector2* size : {&shopPlayerSize, &combatPlayerSize, &combatEnemySize})
+    for (Vector2* size : {&shopPlayerSize, &lootPlayerSize, &combatPlayerSize, &combatEnemySize})
         *size = {std::max(size->x, kLeastSide), std::max(size->y, kLeastSide)};
     combatPlayerScreenPadding = std::max(combatPlayerScreenPadding, 0.0f);
     moveDuration = std::max(moveDuration, 0.0f);
@@ -133,7 +134,8 @@ Vector2 AirwallController::GetWorldSize(Vector2 localSize) const {
 }
 
 Vector2 AirwallController::GetPlayerLocalSize(LevelState state) const {
-    return state == LevelState::Combat ? combatPlayerSize : shopPlayerSize;
+    if (state == LevelState::Combat) return combatPlayerSize;
+    return state == LevelState::Shop ? shopPlayerSize : lootPlayerSize;
 }
 
 Vector2 AirwallController::GetEnemyLocalSize(LevelState state) const {

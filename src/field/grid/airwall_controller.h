@@ -9,13 +9,13 @@
 namespace game {
 
 // The invisible walls of the field: one rectangle that holds the princess, and in combat a wider one that
-// holds the enemies. Every phase but combat counts as the shop. The systems that enforce them are in
-// airwall_systems.h.
+// holds the enemies. The phases between a fight and its shop count as loot. The systems that enforce them are
+// in airwall_systems.h.
 class AirwallController : public Component {
 public:
     // Centre and sizes are in the object's own space.
     Vector2 localCenterOffset{0.15f, 0};
-    Vector2 shopPlayerSize{14.6f, 14}, combatPlayerSize{28, 16};
+    Vector2 shopPlayerSize{14.6f, 14}, lootPlayerSize{14.6f, 14}, combatPlayerSize{28, 16};
     bool constrainCombatPlayerToCamera = true;
     float combatPlayerScreenPadding = 0.5f;
     Vector2 combatEnemySize{33, 21};

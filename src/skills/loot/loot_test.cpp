@@ -3,6 +3,7 @@
 #include "engine/ui/text/label.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/airwall_controller.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
@@ -68,6 +69,27 @@ TEST_F(Loot, ThePrincessOpensAChestByWalkingIntoIt) {
     ASSERT_FALSE(SkillUIManager::Instance()->IsChestOpening());
     HoldKey('w');
     EXPECT_TRUE(RunUntil([] { return SkillUIManager::Instance()->IsChestOpening(); }, 1));
+}
+
+TEST_F(Loot, ThePrincessWalksRoundTheBoardToAChest) {
+    StartOnOpenBoard(*this);
+    // From top to bottom, and behind it the chest on a gun.
+    for (int y = 0; y < Board().mapSize.y; ++y) PutUnit(*this, "P_Spring", {2, y});
+    PutUnit(*this, "T_Pistol", {3, 2});
+    SkipToLoot(*this);
+    Find<SkillChest>().Transform().SetPosition(Board().GridPosToWorldPos({3, 2}));
+    PlayerController::MainPlayer()->TeleportTo(Board().GridPosToWorldPos({1, 1}));
+    Run(2);
+    const auto walk = [&](char way, double seconds) {
+        HoldKey(way);
+        Run(seconds);
+        ReleaseKey(way);
+    };
+    walk('s', 0.6);
+    walk('d', 0.48);
+    EXPECT_FALSE(SkillUIManager::Instance()->IsChestOpening());
+    walk('w', 0.6);
+    EXPECT_TRUE(SkillUIManager::Instance()->IsChestOpening());
 }
 
 TEST_F(Loot, AChestFromTheFieldsEdgeLiesWherePrincessAndPointerReachIt) {
