@@ -54,8 +54,8 @@ constexpr float kPopupClearance = 12, kPopupRate = 18, kTopBars = 104;
 constexpr float kShopCounter = 256;
 // Beside the board there is nothing to hide, so it goes up or down if it can.
 constexpr float kSidewaysCost = 10;
-// Better on the stick's rim than on the board.
-constexpr float kStickCost = 500;
+// A page that is too tall to stand above the stick covers as little of it as it can.
+constexpr float kStickCost = 3;
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
@@ -185,8 +185,8 @@ Vector2 Popup::FindWayClear() {
     for (const float x : columns)
         for (const float y : rows) {
             const Rect place{home.x + x, home.y + y, home.width, home.height};
-            const float cost =
-                std::abs(y) + std::abs(x) * kSidewaysCost + (place.Overlaps(stick) ? kStickCost : 0);
+            const float overStick = place.Overlaps(stick) ? stick.YMax() - std::max(place.y, stick.y) : 0;
+            const float cost = std::abs(y) + std::abs(x) * kSidewaysCost + overStick * kStickCost;
             const bool fits = room.Contains(place.Min()) && room.Contains(place.Max());
             if (cost >= leastCost || !fits || !isClear(place)) continue;
             leastCost = cost;
