@@ -16,6 +16,7 @@
 #include "meta/unlocks/collection_unlock_panel.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "save/save_manager.h"
+#include "skills/hud/skill_item_ui.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_texts.h"
@@ -149,6 +150,20 @@ TEST_F(CampPeople, OpenTheirWindowsAndTheCookThrowsOneDish) {
     EXPECT_TRUE(CampFoodRunState::HasEatenThisVisit() || World().FindFirst<CampFoodPickup>());
     TalkTo(*this, "Cook");
     EXPECT_LE(World().FindAll<CampFoodPickup>().size(), 1u);
+}
+
+TEST_F(CampPeople, ADishSaysWhatItDoesOnceItIsEaten) {
+    StartInFullCamp(*this, true, 0);
+    TalkTo(*this, "Cook");
+    Run(CampFoodPickup::ThrowDuration);
+    PutPrincessAt(*this, Find<CampFoodPickup>().Transform().Position().XY());
+    ASSERT_TRUE(CampFoodRunState::HasEatenThisVisit());
+    MoveTo(Find<SkillItemUI>());
+    Run(0.5);
+    SavePicture("camp_meal");
+    EXPECT_TRUE(std::ranges::any_of(World().FindAll<Label>(), [](const Label* label) {
+        return label->Text().find("Fights left: ") != std::string::npos;
+    }));
 }
 
 // The key serves everything in whose reach she stands, whichever of them shows the prompt.
