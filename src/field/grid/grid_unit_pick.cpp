@@ -13,6 +13,7 @@
 #include "field/grid/input/mouse_input_manager.h"
 #include "field/obstacles/obstacle_placement_rules.h"
 #include "mechanics/links/link_manager.h"
+#include "player/aim_by_click.h"
 #include "player/weapon_base.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
@@ -298,7 +299,7 @@ void GridUnit::OnOverlayMouseClick() {
     if (SurvivorWeaponSlot::IsSurvivorMode()) {
         if (auto* slot = SurvivorWeaponSlot::Current()) slot->SetTarget(&Object());
     } else if (auto* weapon = World().FindFirst<WeaponBase>()) {
-        weapon->SetTarget(&Object());
+        AimByClick(*weapon, Object());
     }
 }
 

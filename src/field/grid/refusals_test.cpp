@@ -5,6 +5,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_unit.h"
+#include "player/weapon_base.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "testing/play_enemies.h"
@@ -25,8 +26,9 @@ protected:
 
     // The keys of the table's refusals that are said within a moment.
     std::string AnswerTo(FunctionRef<void()> act) {
-        constexpr const char* kRefusals[] = {"CoatingOnlyForGuns", "CoatingAlreadyThere", "ItemMovesInShop",
-                                             "ItemFixedCannotMove", "OfferIsDragged"};
+        constexpr const char* kRefusals[] = {"CoatingOnlyForGuns", "CoatingAlreadyThere",
+                                             "ItemMovesInShop",    "ItemFixedCannotMove",
+                                             "OfferIsDragged",     "WeaponPicksTargets"};
         std::string answer;
         const Subscription watching =
             FloatingTextManager::Instance()->textShown.Subscribe([&](std::string_view text, auto) {
@@ -97,6 +99,29 @@ TEST_F(RefusedOnTheField, WhatCantBeMovedNowSaysSo) {
     PutUnit(*this, "T_Pistol", {9, 6}).SetPosition(chest.Transform().Position().XY());
     Run(0.2);
     EXPECT_EQ(AnswerTo([&] { Click(chest); }), "");
+}
+
+// The crosshair promises an aim with all of them.
+TEST_F(RefusedOnTheField, AClickInAFightIsAimedOrAnswered) {
+    for (const char* weapon :
+         {"Gun", "Bow", "Laser", "MagicWand", "Orb", "Shovel", "SledgeHammer", "SwordAndShield"}) {
+        SCOPED_TRACE(weapon);
+        StartOnOpenBoard(*this);
+        const ObstacleBase& stone = PutObstacle(*this, "O_Stone", {3, 3});
+        StartQuietFight(*this, weapon);
+        const EnemyBase& enemy = PutDummy(*this, {5.5f, -1});
+        Run(0.5);
+        const bool isShovel = weapon == std::string_view("Shovel");
+        for (const Component* target :
+             {static_cast<const Component*>(&stone), static_cast<const Component*>(&enemy)}) {
+            const std::string answer = AnswerTo([&] { Click(*target); });
+            const bool isAimed = PrincessWeapon().ManualLockedTarget() == &target->Object();
+            // Over an enemy the shovel's pointer stays an arrow.
+            const bool isPromised = target == &stone || !isShovel;
+            EXPECT_EQ(answer, isAimed || !isPromised ? "" : "WeaponPicksTargets") << target->Name();
+            Run(6);
+        }
+    }
 }
 
 }  // namespace

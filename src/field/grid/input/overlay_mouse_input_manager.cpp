@@ -19,6 +19,7 @@
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_physics_system.h"
+#include "player/aim_by_click.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -454,7 +455,7 @@ void OverlayMouseInputManager::LockPressedEnemy() {
     if (SurvivorWeaponSlot::IsSurvivorMode())
         SurvivorWeaponSlot::Current()->SetTarget(&_pressedEnemy->Object());
     else
-        _enemyLockWeapon->SetTarget(&_pressedEnemy->Object());
+        AimByClick(*_enemyLockWeapon, _pressedEnemy->Object());
 }
 
 }  // namespace game
