@@ -1,13 +1,17 @@
 // Players who hold the mouse in the left hand put their keys elsewhere: round the arrows, or on the keypad.
 
 #include "camp/altars/weapon_stand.h"
+#include "camp/altars/weapon_token_panel.h"
 #include "camp/grounds/teleport.h"
+#include "camp/npcs/camp_npc_controller.h"
 #include "economy/currency_manager.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
+#include "meta/unlocks/open_item_unlocker.h"
+#include "meta/unlocks/unlock_window.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_next_run.h"
@@ -70,6 +74,27 @@ TEST_F(BoundKeys, DoNothingElseInTheCamp) {
     Bind(EKeyBoardType::HandBook, key::kTab);
     PressKey(key::kReturn);
     EXPECT_LT(CurrencyManager::Instance()->Currency(), 1000);
+}
+
+// Enter and Space confirm in every window, and many a player also speaks to people with one of them.
+TEST_F(BoundKeys, OpenAShopAndBuyNothingWhenPressedTwice) {
+    StartInFullCamp(*this, true, 1000);
+    Bind(EKeyBoardType::Interact, key::kReturn);
+    const auto pressTwiceAt = [this](const Component& thing, Vector2 side) {
+        PutPrincessAt(*this, thing.Transform().Position().XY() + side);
+        PressKey(key::kReturn);
+        Run(0.15);
+        PressKey(key::kReturn);
+        Run(0.5);
+        EXPECT_NE(World().FindFirst<UnlockWindow>(), nullptr) << thing.Object().Name();
+        EXPECT_EQ(CurrencyManager::Instance()->Currency(), 1000) << thing.Object().Name();
+        PressKey(key::kEscape);
+        Run(0.5);
+    };
+    pressTwiceAt(Find<OpenItemUnlocker>(), {0, -0.3f});
+    pressTwiceAt(Find<CampWeaponSkillBox>(), {0, -0.3f});
+    for (const char* npcId : {"AssistantRobot", "Mage", "AltarRestorer"})
+        pressTwiceAt(*Ref(CampNpcController::Find(npcId)), {-0.7f, 0});
 }
 
 }  // namespace

@@ -79,6 +79,8 @@ void UnlockWindow::OnEnable() {
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshAll(); });
     RefreshUnlockStatesFromSave();
     ScrollToTop();
+    // Nor does the key that has opened it buy anything when it is pressed twice: it may be Enter.
+    lastPurchaseTime_ = Clock().UnscaledTime();
 }
 
 void UnlockWindow::ConfirmPurchase() {
