@@ -7,10 +7,14 @@
 #include "field/grid/grid_unit.h"
 #include "save/save_manager.h"
 #include "skills/loot/skill_spawn_kit.h"
+#include "skills/skill_event_manager.h"
 #include "testing/play_camp.h"
+#include "testing/play_enemies.h"
 #include "testing/play_grid.h"
 #include "testing/play_next_run.h"
 #include "testing/play_profile.h"
+#include "testing/play_run.h"
+#include "testing/play_skills.h"
 
 #include <gtest/gtest-spi.h>
 
@@ -31,6 +35,20 @@ TEST_F(PlayedGame, ClickAndTapReachAButtonThroughThePointer) {
     EXPECT_EQ(clicks, 1);
     Tap(button);
     EXPECT_EQ(clicks, 2);
+}
+
+// Even right after its beginning. Else what acts at a wave's end would never act in a test.
+TEST_F(PlayedGame, AWonFightEndsItsWave) {
+    for (const auto win : {&WinFight, &SkipToLoot}) {
+        StartAtFirstShop(*this);
+        int ends = 0;
+        const Subscription counting = SkillEventManager::OnSkillTriggered.Subscribe(
+            [&](ESkillTriggerType trigger) { ends += trigger == ESkillTriggerType::OnWaveEnd; });
+        StartFight(*this);
+        win(*this);
+        EXPECT_EQ(ends, 1);
+        EXPECT_TRUE(EnemiesOnField().empty());
+    }
 }
 
 TEST_F(PlayedGame, PictureHasTheAskedSizeAndShowsSomething) {

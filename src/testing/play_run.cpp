@@ -83,18 +83,26 @@ void StartFight(GameDriver& game) {
     WaitForState(game, LevelState::Combat, 1);
 }
 
-void WinFight(GameDriver& game) {
+void EndWave(GameDriver& game) {
     const UnwatchedTime wait(game);
-    // The princess opens a chest that comes to rest at her feet, here or where she begins in a continued run.
-    const PlayerController* princess = PlayerController::MainPlayer();
-    const float side = princess && princess->BodyPosition().x > 2 ? -1 : 1;
-    LevelManager::Instance()->WaveManager()->SetSpawnPosition({5 * side, 3, 0});
+    // One that hasn't begun has no end of which anybody would hear.
+    const WaveManager& wave = *LevelManager::Instance()->WaveManager();
+    Require(game.RunUntil([&] { return wave.IsWaveRunning(); }), "the wave");
     LevelManager::Instance()->CombatWaveClear();
     Require(game.RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }),
             "the fight's end");
     // A forced end leaves the wave's own enemies on the field, where they would go on to kill the dragon.
     for (EnemyBase* enemy : EnemiesOnField())
         if (!enemy->IgnoreWaveClearRequirementKill()) enemy->Recycle();
+}
+
+void WinFight(GameDriver& game) {
+    const UnwatchedTime wait(game);
+    // The princess opens a chest that comes to rest at her feet, here or where she begins in a continued run.
+    const PlayerController* princess = PlayerController::MainPlayer();
+    const float side = princess && princess->BodyPosition().x > 2 ? -1 : 1;
+    LevelManager::Instance()->WaveManager()->SetSpawnPosition({5 * side, 3, 0});
+    EndWave(game);
 }
 
 void PlayToState(GameDriver& game, LevelState state) {

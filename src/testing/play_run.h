@@ -13,6 +13,8 @@ void StartAtTitle(GameDriver& game, PlayOptions options = {}, bool isGuided = fa
 void WaitForMenu(GameDriver& game);
 // From the shop, by a click on the sign.
 void StartFight(GameDriver& game);
+// Ends the wave at once, so that all who act at a wave's end do. Its enemies are gone.
+void EndWave(GameDriver& game);
 // Ends the wave at once, whoever is left of it, and lets the chests fall far from the princess.
 void WinFight(GameDriver& game);
 // From a won fight: takes the first card of each chest, opens chunks and confirms the enemies' card.

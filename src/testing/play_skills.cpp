@@ -10,6 +10,7 @@
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
+#include "testing/play_run.h"
 
 #include <stdexcept>
 
@@ -46,7 +47,7 @@ void SkipToLoot(GameDriver& game) {
     if (level.State() != LevelState::Combat) level.SwitchState(LevelState::Combat);
     game.Step();
     game.Find<PlayerController>().TeleportTo({4, 3});
-    level.CombatWaveClear();
+    EndWave(game);
     if (!game.RunUntil([&] { return level.State() == LevelState::Loot; }))
         throw std::runtime_error("The wave leaves no loot");
     game.Run(kCardsSettleSeconds);
