@@ -210,6 +210,31 @@ TEST_F(Princess, ShovelAndHammerAreSeenToStrikeWhomTheyHurt) {
         }
 }
 
+// It hits all round her.
+TEST_F(Princess, TheSwordIsSeenToPassEachOneThatItHurts) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    Her().TeleportTo({-4, 0});
+    Step();
+    const float sides[] = {20, 110, 200, 290};
+    std::vector<EnemyBase*> enemies;
+    for (const float side : sides)
+        enemies.push_back(&PutDummy(
+            *this, Her().Transform().Position().XY() + (Quaternion::FromZ(side) * Vector3{1.3f, 0, 0}).XY()));
+    GivePrincess(*this, "SwordAndShield");
+    std::set<float> passed;
+    ASSERT_TRUE(RunUntil([&] {
+        for (const SpriteRenderer* trail : PrincessWeapon().Object().GetAllBelow<SpriteRenderer>())
+            for (const float side : sides)
+                // The picture is a little more than a quarter of a circle, and ends at its angle.
+                if (trail->Name().starts_with("Trail") && trail->Color().a > 0.2f &&
+                    Repeat(trail->Transform().Angle() - side, 360) < 100)
+                    passed.insert(side);
+        return std::ranges::all_of(enemies, [](const EnemyBase* enemy) { return IsHurt(*enemy); });
+    }));
+    EXPECT_EQ(passed.size(), 4u);
+}
+
 TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
     StartOnOpenBoard(*this);
     const auto heightOnScreen = [](SceneObject& object, Vector3 point) {
