@@ -262,6 +262,21 @@ TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
     }
 }
 
+TEST_F(Princess, WalksRoundTheBoardInAFightThatAllOfTheViewShows) {
+    StartOnOpenBoard(*this);
+    for (int y = 0; y < Board().mapSize.y; ++y) PutUnit(*this, "P_Spring", {2, y});
+    StartQuietFight(*this);
+    Preferences::Shared().SetInt("FixedPerspective", 1);
+    CameraController::Instance()->ApplyFixedPerspectiveSetting();
+    Her().TeleportTo(Board().GridPosToWorldPos({1, 0}));
+    Run(2);
+    HoldKey('s');
+    Run(0.5);
+    HoldKey('d');
+    Run(0.8);
+    EXPECT_GT(Her().BodyPosition().x, Board().GridPosToWorldPos({3, 0}).x);
+}
+
 TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
     StartOnOpenBoard(*this);
     StartQuietFight(*this);

@@ -18,6 +18,7 @@ REGISTER_TYPE(AirwallController)
     .Field("combatPlayerSize", &AirwallController::combatPlayerSize)
     .Field("constrainCombatPlayerToCamera", &AirwallController::constrainCombatPlayerToCamera)
     .Field("combatPlayerScreenPadding", &AirwallController::combatPlayerScreenPadding)
+    .Field("combatPlayerBottomPadding", &AirwallController::combatPlayerBottomPadding)
     .Field("combatEnemySize", &AirwallController::combatEnemySize)
     .Field("moveDuration", &AirwallController::moveDuration)
     .Field("easeType", &AirwallController::easeType)
@@ -150,8 +151,13 @@ void AirwallController::RefreshRuntimeBoundsCache() {
     if (targetState != LevelState::Combat || !constrainCombatPlayerToCamera) return;
     const Camera* camera = World().Module<Cameras>().Main();
     if (!camera || !camera->isOrthographic) return;
-    playerBounds_ = ClipPlayerBoundsToCamera(playerBounds_, camera->Transform().Position().XY(),
-                                             camera->halfHeight, camera->Aspect(), combatPlayerScreenPadding);
+    const Vector2 view = camera->Transform().Position().XY();
+    const float bottom =
+        std::max(playerBounds_.Min().y, view.y - camera->halfHeight + combatPlayerBottomPadding);
+    playerBounds_ = ClipPlayerBoundsToCamera(playerBounds_, view, camera->halfHeight, camera->Aspect(),
+                                             combatPlayerScreenPadding);
+    if (const Vector3 least = playerBounds_.Min(); bottom < least.y)
+        playerBounds_ = Bounds::FromMinMax({least.x, bottom, least.z}, playerBounds_.Max());
 }
 
 Bounds AirwallController::ClipPlayerBoundsToCamera(const Bounds& bounds, Vector2 cameraCenter,

@@ -18,6 +18,8 @@ public:
     Vector2 shopPlayerSize{14.6f, 14}, lootPlayerSize{14.6f, 14}, combatPlayerSize{28, 16};
     bool constrainCombatPlayerToCamera = true;
     float combatPlayerScreenPadding = 0.5f;
+    // The same at the bottom of the view, where no bars lie; it counts when it is smaller.
+    float combatPlayerBottomPadding = 0.5f;
     Vector2 combatEnemySize{33, 21};
     // Seconds in which the princess's rectangle grows or shrinks.
     float moveDuration = 1.6f;
