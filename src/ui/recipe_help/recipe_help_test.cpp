@@ -2,11 +2,13 @@
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_item.h"
+#include "engine/ui/text/label.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
 #include "meta/achievement_events.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
@@ -55,6 +57,28 @@ TEST_F(RecipeHelp, TheKeyPinsAListWhosePicturesLeadToOtherLists) {
     PressRecipeKey();
     EXPECT_FALSE(Manager().IsRecipePanelOpen());
     EXPECT_FALSE(GameplayInputGate::IsActionLocked());
+}
+
+TEST_F(RecipeHelp, ACardSpeaksOfRecipesWhereTheKeyShowsThem) {
+    const GridUnit* units[] = {BuyOnto(*this, "T_Pistol", FreeSpot()), &DragonUnit()};
+    for (const bool isFight : {false, true}) {
+        if (isFight) {
+            StartEmptyFight(*this);
+            // Until the camera stands still.
+            Run(3);
+        }
+        for (const GridUnit* unit : units) {
+            SCOPED_TRACE(unit->Name() + (isFight ? " in a fight" : " in the shop"));
+            MoveTo(*unit);
+            Run(0.5);
+            ASSERT_TRUE(TryFind("Panel_Tooltip_Tower/Panel"));
+            const SceneObject* hint = TryFind("Body_HideTips/Text_HideTips");
+            const bool isPromised = hint && hint->Get<Label>().Text().find("recipes") != std::string::npos;
+            PressRecipeKey();
+            EXPECT_EQ(Manager().IsRecipePanelOpen(), isPromised);
+            if (Manager().IsRecipePanelOpen()) PressRecipeKey();
+        }
+    }
 }
 
 TEST_F(RecipeHelp, TheTraysButtonListsTheLastDraggedUnitUntilAClickOutside) {

@@ -4,6 +4,7 @@
 #include "core/language/localization_kit.h"
 #include "core/tables/table_row_parser.h"
 #include "core/variants/content_variant.h"
+#include "economy/unit_moves.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
@@ -142,10 +143,11 @@ void ItemTooltipDisplayer::SetData(TooltipDataPtr record) {
     staticContentChanged_ = staticContent_.Update(*record, PresentationRevision());
     const bool usesRecipeButton = UseRecipeButtonHint();
     if (staticContentChanged_ || currentUsageContext != previousUsageContext_ ||
-        usesRecipeButton != previousRecipeButtonHint_) {
+        usesRecipeButton != previousRecipeButtonHint_ || unit_moves::IsShopPhase() != wasShopPhase_) {
         RefreshHint(*record, usesRecipeButton);
         previousUsageContext_ = currentUsageContext;
         previousRecipeButtonHint_ = usesRecipeButton;
+        wasShopPhase_ = unit_moves::IsShopPhase();
         RequestLayout();
     }
     if (staticContentChanged_) SetCommonData(*record);
@@ -158,15 +160,17 @@ void ItemTooltipDisplayer::RefreshHint(const ITooltipData& record, bool usesReci
     if (!hint) return;
     SceneObject& hideTipsBody = *hint->Object().Parent();
     if (!desktopHideTipsVisible_) desktopHideTipsVisible_ = hideTipsBody.IsActiveSelf();
-    const bool isOnField = currentUsageContext == TooltipUsageContext::Field;
+    // Nobody is sent to look for the recipes of the dragon, or of an item that has none, nor in a fight,
+    // where the list doesn't open.
+    const bool hasRecipesToShow = currentUsageContext == TooltipUsageContext::Field &&
+                                  unit_moves::IsShopPhase() && !BuildRecipeRows(record.ID).empty();
     if (usesRecipeButton) {
-        // Nobody is sent to look for the recipes of the dragon, or of an item that has none.
-        hideTipsBody.SetActive(isOnField && !BuildRecipeRows(record.ID).empty());
+        hideTipsBody.SetActive(hasRecipesToShow);
         hint->SetSheet(Load<SpriteSheet>("Sprite Assets/CheckRecipes"));
         Write(hint, "UI_Mobile", "Recipe_TapHint");
     } else {
         hideTipsBody.SetActive(*desktopHideTipsVisible_);
-        Write(hint, TooltipTableName, isOnField ? CtrlHideAndAltShowRecipeKey : CtrlHideKey);
+        Write(hint, TooltipTableName, hasRecipesToShow ? CtrlHideAndAltShowRecipeKey : CtrlHideKey);
     }
 }
 

@@ -66,6 +66,7 @@ private:
     bool staticContentChanged_ = false;
     TooltipUsageContext previousUsageContext_ = TooltipUsageContext::Default;
     bool previousRecipeButtonHint_ = false;
+    bool wasShopPhase_ = false;
     std::optional<bool> desktopHideTipsVisible_;
 };
 
