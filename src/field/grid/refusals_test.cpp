@@ -68,6 +68,8 @@ TEST_F(RefusedOnTheField, AClickedOfferTellsHowItIsBought) {
     StockShop(*this, {"T_Pistol"});
     CoinManager::Instance()->SetCoin(20);
     EXPECT_EQ(shakesWhenClicked(), std::pair(std::string("OfferIsDragged"), false));
+    // Who puts it back knows how to.
+    EXPECT_EQ(AnswerTo([&] { Drag(*ShopSlotAt(0).ShopItem(), ShopSlotAt(0)); }), "");
     CoinManager::Instance()->SetCoin(0);
     EXPECT_EQ(shakesWhenClicked(), std::pair(std::string(), true));
 }
