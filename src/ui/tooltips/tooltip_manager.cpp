@@ -8,6 +8,7 @@
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
@@ -269,19 +270,27 @@ void TooltipManager::OnLateUpdate() {
     panel.RefreshLayoutAndFitToScreen(false, true);
     if (tile->gridUnit && currentDisplayer_ && currentDisplayer_->IsShown() && currentTrigger_ &&
         tile->gridUnit == currentTrigger_->Object().TryGetAbove<GridUnit>())
-        ArrangePair(*currentDisplayer_, panel);
+        ArrangePair(*currentDisplayer_, panel, tile->gridUnit->TryGet<FieldItem>());
 }
 
-void TooltipManager::ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& secondary) const {
+void TooltipManager::ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& secondary,
+                                 const FieldItem* item) const {
     RectTransform* rect = secondary.PanelRect();
     if (!primary.PanelRect() || !rect) return;
     primary.RefreshLayoutAndFitToScreen(false, false);
     Rect taken = ScreenBoundsOf(*primary.PanelRect());
-    if (const SceneObject* badges = primary.BuffBadgeRoot()) {
-        const Rect strip = ScreenBoundsOf(*badges->Transform().TryRect());
-        taken =
-            Rect::FromMinMax({std::min(taken.x, strip.x), std::min(taken.y, strip.y)},
-                             {std::max(taken.XMax(), strip.XMax()), std::max(taken.YMax(), strip.YMax())});
+    const auto leaveInSight = [&taken](const Rect& area) {
+        taken = Rect::FromMinMax({std::min(taken.x, area.x), std::min(taken.y, area.y)},
+                                 {std::max(taken.XMax(), area.XMax()), std::max(taken.YMax(), area.YMax())});
+    };
+    if (const SceneObject* badges = primary.BuffBadgeRoot())
+        leaveInSight(ScreenBoundsOf(*badges->Transform().TryRect()));
+    // It lies beside its own panel, where the second one would cover it.
+    if (item && item->sr) {
+        const Camera& camera = *OverlayMouseInputManager::TryGetExisting()->overlayCamera;
+        const Bounds body = item->sr->Bounds();
+        leaveInSight(
+            Rect::FromMinMax(camera.WorldToScreen(body.Min()).XY(), camera.WorldToScreen(body.Max()).XY()));
     }
     const Rect screen = World().Module<Screen>().SafeArea();
     const Rect safe{screen.x + kPairGap, screen.y + kPairGap, std::max(1.0f, screen.width - 2 * kPairGap),

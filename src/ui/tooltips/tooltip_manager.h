@@ -6,6 +6,7 @@
 
 namespace game {
 
+class FieldItem;
 class GridTile;
 class TooltipTrigger;
 
@@ -54,7 +55,7 @@ private:
     bool IsItemTooltipShown() const;
     GridTile* FindHoveredTerrainTile() const;
     TooltipDisplayer& EnsureTerrainDisplayer();
-    void ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& secondary) const;
+    void ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& secondary, const FieldItem* item) const;
 
     Ref<TooltipTrigger> currentTrigger_;
     Ref<TooltipDisplayer> currentDisplayer_, terrainDisplayer_;

@@ -175,14 +175,23 @@ TEST_F(Tooltips, ATapPinsItUntilTheNextTouch) {
 
 TEST_F(Tooltips, ASpecialTileGetsItsOwnPanelBesideTheUnits) {
     StartOnOpenBoard(*this);
-    Board().GetTileByGridPos(kRight)->SetIsSnowAmplifier(true);
-    PutUnit(*this, "T_Pistol", kRight);
-    Hover(AimAtCell(kRight));
-    const TooltipDisplayer* terrain = Manager().TerrainTooltipDisplayer();
-    ASSERT_TRUE(terrain && terrain->IsShown() && TowerPanel().IsShown());
-    EXPECT_FALSE(ScreenBounds(*terrain).Overlaps(ScreenBounds(TowerPanel())));
-    SavePicture("tooltip-terrain");
-    Hover(AimAtCell(kLeft));
+    const TooltipDisplayer* terrain = nullptr;
+    for (const Vector2Int cell : {kLeft, kRight})
+        for (const char* id : {"T_Pistol", "P_Scope"}) {
+            SCOPED_TRACE(Format("{0} at column {1}", id, cell.x));
+            Board().GetTileByGridPos(cell)->SetIsSnowAmplifier(true);
+            GridUnit& unit = PutUnit(*this, id, cell);
+            Hover(AimAtCell(cell));
+            terrain = Manager().TerrainTooltipDisplayer();
+            const TooltipDisplayer& own = *id == 'T' ? TowerPanel() : GenePanel();
+            ASSERT_TRUE(terrain && terrain->IsShown() && own.IsShown());
+            EXPECT_FALSE(ScreenBounds(*terrain).Overlaps(ScreenBounds(own)));
+            EXPECT_FALSE(ScreenBounds(*terrain).Contains(AimAtCell(cell).Pixel(World())));
+            SavePicture(Format("tooltip-terrain-{0}-{1}", id, cell.x));
+            unit.Get<FieldItem>().Dead();
+            Step(3);
+        }
+    Hover(AimAtCell({2, 0}));
     EXPECT_FALSE(terrain->IsShown());
 }
 
