@@ -103,6 +103,27 @@ TEST_F(Princess, LeansOnAGunAsLongAsSheLikesWhileSheStandsOnWhatSheCanWalkAcross
     }
 }
 
+TEST_F(Princess, LeansOnAGunWithoutTremblingWhileLavaOrShotsAreAbout) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", {2, 2});
+    GrantSkill(*this, "S_LavaBoot");
+    StartQuietFight(*this);
+    for (const char way : {'a', 'd', 'a', 'd'}) {
+        HoldKey(way);
+        Run(1);
+        ReleaseKey(way);
+    }
+    ASSERT_FALSE(BulletWorldDriver::Current()->ActiveBullets().empty());
+    Her().TeleportTo(Board().GridPosToWorldPos({1, 2}));
+    HoldKey('d');
+    Run(0.5);
+    const Vector2 place = Her().BodyPosition();
+    for (int frame = 0; frame < 60; ++frame) {
+        Step();
+        ASSERT_LT(Distance(Her().BodyPosition(), place), 0.02f);
+    }
+}
+
 TEST_F(Princess, TheChosenWeaponIsInHerHandWithItsTokenAndSkillAlsoAfterContinuing) {
     const RunChoice choice{.weapon = "Orb"};
     StartAtTitle(*this);

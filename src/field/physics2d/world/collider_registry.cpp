@@ -133,7 +133,10 @@ void ColliderRegistry::RefreshSnapshots(std::int32_t begin, std::int32_t end, Ch
         LightColliderSnapshot& snapshot = snapshots_[at];
         const bool isDirty =
             structureDirty_ || (snapshot.IsStatic ? staticShapesDirty_ : dynamicShapesDirty_);
-        if (isDirty || poses_[at] != previousPoses_[at]) {
+        // Who asks for shots at the princess puts her shape where her body is by then. She is pressed to the
+        // same place again and again, and would then be missed there.
+        const bool followsBody = snapshot.BodyRuntimeIndexPlusOne != 0 && !snapshot.IsStatic;
+        if (isDirty || followsBody || poses_[at] != previousPoses_[at]) {
             collider.SyncRuntimeState(poses_[at]);
             previousPoses_[at] = poses_[at];
         }
