@@ -16,7 +16,7 @@ namespace {
 
 // Sits on the plate of a speech bubble, and keeps it off what the player must see: the dragon and his bar, in
 // a fight the enemies, and the items on the board. It looks for the nearest place above or below the speaker
-// that covers nothing, or as little as can be, and stays on the screen.
+// that covers nothing, or as little as can be, from where its tail can point at her, and stays on the screen.
 class BubbleDodger : public Component {
 public:
     // After the layout has followed the text.
@@ -27,6 +27,8 @@ public:
     float gap = 0.08f, barHeight = 0.2f;
     // The tail stays this far from the plate's round corners.
     float tailInset = 0.36f;
+    // As many times its usual length.
+    float longestTail = 4;
     // From the plate's lower edge above a speaker to its upper edge below her.
     float speakerHeight = 1.5f;
     // How far it may move, and in what steps it looks.
@@ -35,6 +37,9 @@ public:
     float topBars = 0.1f;
     // The shop's counter at the bottom, likewise.
     float shopCounter = 0.25f;
+    // How far right of the board's middle the shop's storage box begins; the sign above it doesn't begin
+    // sooner.
+    float storageBox = 6.4f;
     // The column of skills at the left, as a share of its width.
     float skillColumn = 0.06f;
     float speed = 14;
@@ -59,7 +64,9 @@ public:
         plate.SetAnchoredPosition(rest_ + *shift_);
         if (!tail) return;
         const float side = std::max(0.0f, plate.Size().x / 2 - tailInset / scale.x);
-        PointTail(Clamp(-shift_->x / scale.x, -side, side), place_.isBelowSpeaker);
+        const float below = -speakerHeight - plate.Size().y * scale.y - shift_->y,
+                    distance = std::max(0.0f, place_.isBelowSpeaker ? below : shift_->y);
+        PointTail(Clamp(-shift_->x / scale.x, -side, side), distance / scale.y, place_.isBelowSpeaker);
     }
 
 private:
@@ -78,6 +85,8 @@ private:
         bool operator==(const Obstacle&) const = default;
     };
     static constexpr float kDragon = 200, kEnemy = 12, kItem = 6, kHabit = 1;
+    // For each tile that the speaker is beside the plate, where its tail can't point at her.
+    static constexpr float kAside = 20;
 
     // With all that is going to be said: the plate grows with each letter, and mustn't wander with it.
     Vector2 WholeSize(const RectTransform& plate) {
@@ -154,7 +163,8 @@ private:
         const bool isShop = LevelManager::CurrentState() == LevelState::Shop;
         const Vector2 least{screen.x + skillColumn * screen.width,
                             screen.y + (isShop ? shopCounter : 0) * screen.height + gap},
-            most{std::max(least.x, screen.XMax() - gap - size.x),
+            most{std::max(least.x,
+                          (isShop ? std::min(screen.XMax(), storageBox) : screen.XMax()) - gap - size.x),
                  std::max(least.y, screen.YMax() - topBars * screen.height - size.y)};
 
         const Place habit = place_;
@@ -178,9 +188,10 @@ private:
             // Kept on the screen, it could end up on the speaker.
             const bool hidesSpeaker =
                 isBelow ? corner.y + size.y > foot.y - speakerHeight + gap : corner.y < foot.y - gap;
-            const float way = (corner - (foot - Vector2{size.x / 2, 0})).Length();
+            const Vector2 moved = corner - (foot - Vector2{size.x / 2, 0});
+            const float aside = std::max(0.0f, std::abs(moved.x) - size.x / 2);
             const auto costWith = [&](float covered) {
-                return covered + way + (hidesSpeaker ? kDragon : 0) - bonus;
+                return covered + moved.Length() + aside * kAside + (hidesSpeaker ? kDragon : 0) - bonus;
             };
             // Most places are too far even if they cover nothing.
             if (costWith(0) >= best) return;
@@ -200,13 +211,15 @@ private:
         isSettled_ = shift_ && place_ == habit;
     }
 
-    void PointTail(float x, bool isOnTop) const {
+    // It grows by the way to the speaker, but not into a spear.
+    void PointTail(float x, float way, bool isOnTop) const {
         RectTransform& rect = tail->Transform().MakeRect();
+        const float length = std::min(longestTail, 1 + way / rect.Size().y);
         const Vector2 edge{0.5f, isOnTop ? 1.0f : 0.0f};
         const float side = isOnTop ? -1.0f : 1.0f;
         rect.SetAnchors(edge, edge);
         rect.SetAnchoredPosition({tailRest_.x + x, tailRest_.y * side});
-        tail->Transform().SetLocalScale({1, side, 1});
+        tail->Transform().SetLocalScale({1, side * length, 1});
     }
 
     Vector2 rest_, tailRest_;
@@ -231,11 +244,13 @@ REGISTER_TYPE(BubbleDodger)
     .Field("gap", &BubbleDodger::gap)
     .Field("barHeight", &BubbleDodger::barHeight)
     .Field("tailInset", &BubbleDodger::tailInset)
+    .Field("longestTail", &BubbleDodger::longestTail)
     .Field("speakerHeight", &BubbleDodger::speakerHeight)
     .Field("reach", &BubbleDodger::reach)
     .Field("step", &BubbleDodger::step)
     .Field("topBars", &BubbleDodger::topBars)
     .Field("shopCounter", &BubbleDodger::shopCounter)
+    .Field("storageBox", &BubbleDodger::storageBox)
     .Field("skillColumn", &BubbleDodger::skillColumn)
     .Field("speed", &BubbleDodger::speed);
 

@@ -2,6 +2,7 @@
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -314,6 +315,34 @@ TEST_F(Hud, WhatIsSaidAtTheScreensEdgeCanBeRead) {
         EXPECT_GT(least.x, pixel.x < 640 ? 72 : 0);
         EXPECT_LT(most.x, 1280);
         EXPECT_LT(most.y, bars);
+    }
+}
+
+// However far it would have to go to cover nothing.
+TEST_F(Hud, ABubblesTailPointsAtWhoSpeaksOnAFullBoardToo) {
+    StartOnOpenBoard(*this);
+    for (int i = 0; i < 96; ++i)
+        if (const Vector2Int cell{i % 12, i / 12}; !UnitOnCell(cell)) PutUnit(*this, "P_Scope", cell);
+    Run(3);
+    auto& dialogue = Find<DialoguePanel>();
+    SceneObject& speaker = World().Create("Speaker");
+    const auto corner = [](const Transform& thing, int which) {
+        return WorldToScreen(CameraOf(thing), thing.TryRect()->WorldCorners()[which]);
+    };
+    const float storage = corner(Find("StorageBox/StoragePanel/Tray").Transform(), 0).x;
+    int picture = 0;
+    for (const Vector2 place :
+         {Vector2{0, 0}, {-1, 3.4f}, {4, 3.4f}, {-6, 0}, {6.3f, 2.5f}, {6.3f, -1}, {1, -3}}) {
+        SCOPED_TRACE(picture);
+        speaker.Transform().SetPosition(place);
+        dialogue.StopAllTracks();
+        dialogue.ShowLine("Test", "Side by side, they work better.", speaker, {});
+        Run(2.5);
+        SavePicture(Format("bubble_full_{0}", picture++));
+        const Transform& plate = Find("Bubble_Test/Body/Bounce/Plate").Transform();
+        const Transform& tail = Find("Bubble_Test/Body/Bounce/Plate/Tail").Transform();
+        EXPECT_NEAR(tail.Position().x, place.x, 0.6f);
+        EXPECT_LT(corner(plate, 2).x, storage);
     }
 }
 
