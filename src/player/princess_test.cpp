@@ -148,6 +148,24 @@ TEST_F(Princess, TheChosenWeaponIsInHerHandWithItsTokenAndSkillAlsoAfterContinui
     }
 }
 
+TEST_F(Princess, StaysInSightBesideTheStorageBox) {
+    for (const auto& [width, height] : {std::pair{1280, 720}, {1024, 768}, {1600, 720}}) {
+        SCOPED_TRACE(width);
+        StartOnOpenBoard(*this, {.width = width, .height = height});
+        // The board's last column leaves her no other place.
+        for (int row = 0; row < 8; ++row) PutUnit(*this, "P_Scope", {11, row});
+        Her().TeleportTo({7, 0});
+        Run(2);
+        HoldKey('d');
+        Run(1);
+        ReleaseKey('d');
+        SavePicture(Format("princess_beside_storage_{0}", width));
+        const Transform& tray = Find("StorageBox/StoragePanel/Tray").Transform();
+        const Vector3 corner = tray.TryRect()->WorldCorners()[0];
+        EXPECT_LT(Aim(Her()).Pixel(World()).x, WorldToScreen(CameraOf(tray), corner).x);
+    }
+}
+
 TEST_F(Princess, ALaserReachesWhoStandsOutsideTheView) {
     StartOnOpenBoard(*this);
     StartQuietFight(*this, "Laser");

@@ -15,6 +15,7 @@ REGISTER_TYPE(AirwallController)
     .Field("localCenterOffset", &AirwallController::localCenterOffset)
     .Field("shopPlayerSize", &AirwallController::shopPlayerSize)
     .Field("lootPlayerSize", &AirwallController::lootPlayerSize)
+    .Field("shopHiddenWidth", &AirwallController::shopHiddenWidth)
     .Field("combatPlayerSize", &AirwallController::combatPlayerSize)
     .Field("constrainCombatPlayerToCamera", &AirwallController::constrainCombatPlayerToCamera)
     .Field("combatPlayerScreenPadding", &AirwallController::combatPlayerScreenPadding)
@@ -109,11 +110,15 @@ void AirwallController::UpdateAirwall(LevelState state) {
 
 void AirwallController::MoveAirwallToState(LevelState state) {
     const Vector2 from = currentPlayerLocalSize, to = GetPlayerLocalSize(state);
+    const float hiddenFrom = currentHiddenWidth_, hiddenTo = GetHiddenWidth(state);
     currentEnemyLocalSize = GetEnemyLocalSize(state);
     moveTween.Kill();
-    if (HasSameSize(from, to) || moveDuration <= 0) return FinishMove(to);
+    if ((HasSameSize(from, to) && hiddenFrom == hiddenTo) || moveDuration <= 0) return FinishMove(to);
     moveTween = Progress(moveDuration,
-                         [=, this](float part) { currentPlayerLocalSize = LerpUnclamped(from, to, part); })
+                         [=, this](float part) {
+                             currentPlayerLocalSize = LerpUnclamped(from, to, part);
+                             currentHiddenWidth_ = LerpUnclamped(hiddenFrom, hiddenTo, part);
+                         })
                     .SetEase(easeType)
                     .SetClock(TweenClock::Fixed)
                     .SetTarget(*this)
@@ -122,6 +127,7 @@ void AirwallController::MoveAirwallToState(LevelState state) {
 
 void AirwallController::FinishMove(Vector2 size) {
     currentPlayerLocalSize = size;
+    currentHiddenWidth_ = GetHiddenWidth(targetState);
     currentState = targetState;
 }
 
@@ -143,10 +149,15 @@ Vector2 AirwallController::GetEnemyLocalSize(LevelState state) const {
     return state == LevelState::Combat ? combatEnemySize : Vector2();
 }
 
+float AirwallController::GetHiddenWidth(LevelState state) const {
+    return state == LevelState::Shop ? shopHiddenWidth : 0;
+}
+
 // Every question refreshes, so the clip follows the camera in each physics step.
 void AirwallController::RefreshRuntimeBoundsCache() {
     EnsureInitialized();
-    playerBounds_ = BuildBounds(GetWorldCenter(), GetWorldSize(currentPlayerLocalSize));
+    const Vector2 hidden = GetWorldSize({currentHiddenWidth_, 0});
+    playerBounds_ = BuildBounds(GetWorldCenter() - hidden / 2, GetWorldSize(currentPlayerLocalSize) - hidden);
     enemyBounds_ = BuildBounds(GetWorldCenter(), GetWorldSize(currentEnemyLocalSize));
     if (targetState != LevelState::Combat || !constrainCombatPlayerToCamera) return;
     const Camera* camera = World().Module<Cameras>().Main();

@@ -16,6 +16,8 @@ public:
     // Centre and sizes are in the object's own space.
     Vector2 localCenterOffset{0.15f, 0};
     Vector2 shopPlayerSize{14.6f, 14}, lootPlayerSize{14.6f, 14}, combatPlayerSize{28, 16};
+    // What the storage box hides at the right of the shop's rectangle.
+    float shopHiddenWidth = 0;
     bool constrainCombatPlayerToCamera = true;
     float combatPlayerScreenPadding = 0.5f;
     // The same at the bottom of the view, where no bars lie; it counts when it is smaller.
@@ -56,10 +58,12 @@ private:
     Vector2 GetWorldSize(Vector2 localSize) const;
     Vector2 GetPlayerLocalSize(LevelState state) const;
     Vector2 GetEnemyLocalSize(LevelState state) const;
+    float GetHiddenWidth(LevelState state) const;
 
     // The layout reached and the one approached differ only during a resize.
     LevelState currentState = LevelState::Shop, targetState = LevelState::Shop;
     Vector2 currentPlayerLocalSize{14.6f, 14}, currentEnemyLocalSize;
+    float currentHiddenWidth_ = 0;
     Bounds playerBounds_, enemyBounds_;
     Tween moveTween;
     bool isInitialized = false;
