@@ -492,6 +492,40 @@ TEST_F(Dragging, AGeneLightsOneMarkOnEachNeighbourThatGains) {
     EXPECT_EQ(TryFind("MarchingAntsLine"), nullptr);
 }
 
+// What the player sees of a unit: its picture, and the coating on it.
+TEST_F(Dragging, TheHandHoldsWhatStoodOnTheBoardWhichIsDimUntilTheDrop) {
+    const auto look = [](const SpriteRenderer& picture) {
+        std::string seen = picture.Sprite()->AssetName();
+        for (const auto* layer : picture.Object().GetAllBelow<SpriteRenderer>())
+            if (layer != &picture) seen += " in " + layer->SharedMaterial()->Name();
+        return seen;
+    };
+    StartOnOpenBoard(*this);
+    for (const std::string id : {"T_Pistol", "T_StdSentry", "T_SapphireWall"}) {
+        SCOPED_TRACE(id);
+        GridUnit& unit = PutUnit(*this, id, {2, 4});
+        auto& tower = unit.Get<TowerBase>();
+        tower.Coatings()->ApplyCoating(&unit, "P_GildedCoating", false);
+        Settle();
+        const SpriteRenderer& stands = *tower.BodyVisualRenderer();
+        const std::string before = look(stands);
+        BeginDrag(Handle(unit));
+        DragTo(Tray());
+        EXPECT_EQ(look(Hand().dragBodyRenderer->Object().Get<SpriteRenderer>()), before);
+        EXPECT_LT(stands.Color().r, 1);
+        Drop();
+        Settle();
+        BeginDrag(*Stored().back());
+        DragTo(AimAtCell({2, 4}));
+        EXPECT_EQ(look(Hand().dragBodyRenderer->Object().Get<SpriteRenderer>()), before);
+        Drop();
+        Settle();
+        EXPECT_EQ(UnitOnCell({2, 4})->Get<TowerBase>().BodyVisualRenderer()->Color(), Color::White());
+        UnitOnCell({2, 4})->Get<TowerBase>().Dead();
+        Step(2);
+    }
+}
+
 TEST_F(Dragging, ARefusedDropLeavesTheUnitAsItStood) {
     StartAtFirstShop(*this);
     Find<ObstacleSpawner>().ClearAllSpawnedObstacles();

@@ -15,6 +15,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/window/screen.h"
 #include "field/entities/procedural_attack_range_signer.h"
+#include "field/entities/tower_base.h"
 #include "field/entities/unit.h"
 #include "field/entities/unit_damage_mask_utility.h"
 #include "field/grid/grid_map_manager.h"
@@ -23,6 +24,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "field/grid/input/key_board_manager.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
 #include "presentation/audio/audio_manager.h"
 
@@ -180,7 +182,8 @@ void GridUnitPlaceHolder::LiftFromTiles(GridUnit& unit) {
 
 void GridUnitPlaceHolder::ShowCopyOf(GridUnit& unit) {
     dragUnit->Object().SetActive(true);
-    SetDragUnitSprite(&unit);
+    SetDragUnitSprite(unit);
+    CoatCopyAs(unit);
     if (dragUnitSR) dragUnitSR->Transform().SetLocalRotation({});
     ReplaceCombineTip(&unit.Object(), &dragUnit->Object());
     dragUnit->SetPosition(startPos);
@@ -201,10 +204,23 @@ void GridUnitPlaceHolder::SetAttackRangeSigner(const GridUnit* unit) {
     attackRangeSigner->SetLocalScale(Vector3::One() * (2 * tower->AttackRange));
 }
 
-void GridUnitPlaceHolder::SetDragUnitSprite(const GridUnit* unit) {
-    if (!dragUnitSR || !unit || !unit->SR()) return;
-    dragUnitSR->SetSprite(unit->SR()->Sprite());
-    UnitDamageMaskUtility::CopyDamageMask(unit->SR()->SharedMaterial(), &dragUnitSR->OwnMaterial());
+void GridUnitPlaceHolder::SetDragUnitSprite(const GridUnit& unit) {
+    // A guard's own picture is the empty base under it.
+    const auto* tower = unit.TryGet<TowerBase>();
+    const SpriteRenderer* seen = tower ? tower->BodyVisualRenderer() : unit.SR();
+    if (!dragUnitSR || !seen) return;
+    dragUnitSR->SetSprite(seen->Sprite());
+    UnitDamageMaskUtility::CopyDamageMask(seen->SharedMaterial(), &dragUnitSR->OwnMaterial());
+}
+
+void GridUnitPlaceHolder::CoatCopyAs(const GridUnit& unit) {
+    const auto* item = unit.TryGet<FieldItem>();
+    const auto* stored = unit.TryGet<StorageBoxItem>();
+    const GameplayCoatingService* coatings = item ? item->Coatings() : nullptr;
+    const std::string coating = stored     ? stored->CoatingID()
+                                : coatings ? coatings->GetExistingCoatingID(&unit.Object())
+                                           : std::string();
+    if (dragUnitSR && !coating.empty()) copyCoating_.emplace(dragUnitSR->Object(), coating);
 }
 
 void GridUnitPlaceHolder::SetDragBodyRendererPosition(const GridUnit& unit) {
@@ -256,6 +272,7 @@ void GridUnitPlaceHolder::OnUpdate() {
     SetDragUnitPosDamp();
     SetDragUnitRotDamp();
     UpdateSpriteRotation();
+    if (copyCoating_) copyCoating_->Tick(Clock().Delta());
     UpdateDragUnitState();
     CheckQuickSell();
 }
@@ -388,6 +405,8 @@ void GridUnitPlaceHolder::ResetSelectState() {
     CallEndDragGridUnit(selectedUnit.Get());
     isSelected = false;
     dragUnit->Object().SetActive(false);
+    if (copyCoating_) copyCoating_->Remove();
+    copyCoating_.reset();
     if (selectedUnit) ReplaceCombineTip(&dragUnit->Object(), &selectedUnit->Object());
     if (dragUnitSR) dragUnitSR->Transform().SetLocalRotation({});
     if (_feedbackOnCombination) _feedbackOnCombination->Stop();

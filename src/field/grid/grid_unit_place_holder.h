@@ -6,8 +6,10 @@
 #include "engine/scene/layers.h"
 #include "field/grid/grid_drop.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/links/coating_companions.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -121,7 +123,8 @@ private:
     void LiftFromTiles(GridUnit& unit);
     void ShowCopyOf(GridUnit& unit);
     void SetAttackRangeSigner(const GridUnit* unit);
-    void SetDragUnitSprite(const GridUnit* unit);
+    void SetDragUnitSprite(const GridUnit& unit);
+    void CoatCopyAs(const GridUnit& unit);
     void SetDragBodyRendererPosition(const GridUnit& unit);
     static void ReplaceCombineTip(SceneObject* from, SceneObject* to);
     void RecalculateMouseOffset();
@@ -187,6 +190,7 @@ private:
     void ResumeCombinedItemPickup();
 
     Ref<SpriteRenderer> dragUnitSR;
+    std::optional<CoatingOverlayView> copyCoating_;
     Ref<GridCellsGroup> dragCellsGroup;
     // Stands at the corrected pointer position; the copy's footprint is centred on it.
     Ref<SceneObject> simulateMouse;

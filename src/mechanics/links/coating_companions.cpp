@@ -113,7 +113,9 @@ void CoatingOverlayView::Tick(float seconds) {
     const std::int32_t most = damageable_ ? damageable_->MaxHp() : 0;
     const float missing =
         most > 0 ? Clamp01(1 - static_cast<float>(damageable_->Hp()) / static_cast<float>(most)) : 0;
-    overlay_->SetColor({color_.r, color_.g, color_.b, (1 - kWear * missing) * color_.a * main_->Color().a});
+    const Color& light = main_->Color();
+    overlay_->SetColor({color_.r * light.r, color_.g * light.g, color_.b * light.b,
+                        (1 - kWear * missing) * color_.a * light.a});
     overlay_->OwnMaterial().SetFloat(kMaskIntensity, missing);
     if (!shine_) return;
     shine_ = Repeat(*shine_ + seconds, 1);

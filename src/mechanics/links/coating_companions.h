@@ -29,6 +29,8 @@ public:
     void Tick(float seconds);
     // It fades, and goes by itself.
     void Dispose();
+    // At once.
+    void Remove() { LieOn(nullptr); }
 
 private:
     void LieOn(SpriteRenderer* picture);

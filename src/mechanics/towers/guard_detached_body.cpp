@@ -180,6 +180,8 @@ void GuardDetachedBody::SyncGuardRotation(bool isAway) {
                                           : towerSpriteRenderer_->Transform().Rotation();
     guardBodyVisualRenderer_->Transform().SetRotation(rotation);
     if (attackRigTransform_) attackRigTransform_->SetLocalRotation(rigPose_.localRotation);
+    // While the player holds a copy of it, the token is as dim as its base.
+    guardBodyVisualRenderer_->SetColor(isAway ? Color::White() : towerSpriteRenderer_->Color());
     const Ref<Sprite>& look = isAway && figureSprite_ ? figureSprite_ : guardBodySprite_;
     if (look == guardBodyVisualRenderer_->Sprite()) return;
     guardBodyVisualRenderer_->SetSprite(look);
