@@ -165,7 +165,9 @@ std::string Skill_Dice::GetFateChoiceLockedSkillId() const {
 }
 
 std::string Skill_Dice::GetFateChoiceAskedSkillId() const {
-    return askedSkillData ? askedSkillData->ID : std::string();
+    // Whoever goes on without end is asked only after the run has been saved.
+    const Ref<SkillDataSO>& rolled = askedSkillData ? askedSkillData : deferredFateChoiceSkillData;
+    return rolled ? rolled->ID : std::string();
 }
 
 void Skill_Dice::ClearBondLock() {

@@ -16,7 +16,7 @@ public:
 
     // Empty unless the bond is active and a skill is kept.
     std::string GetFateChoiceLockedSkillId() const;
-    // The rolled skill that the player is being asked about. Empty while no question is open.
+    // The rolled skill about which the player is being asked, or will be. Empty without a question.
     std::string GetFateChoiceAskedSkillId() const;
     // Also makes the answer to an open question count for nothing.
     void ClearBondLock();

@@ -149,5 +149,24 @@ TEST_F(Dice, WhoeverLeavesWhileItAsksIsAskedAgainWhenHeContinues) {
     EXPECT_EQ(SkillManager::Instance()->FindSkillById("S_Dice")->DisplayData()->ID, "S_Coal");
 }
 
+// That question waits until he goes on without end, and the run is saved just before it opens.
+TEST_F(Dice, TheQuestionAfterTheLastWaveOutlastsAnExitToo) {
+    GrantSkill(*this, "S_LuckyBall");
+    Load("S_Coal");
+    LevelManager& level = *LevelManager::Instance();
+    level.SkipRound(level.MaxRound() - 1);
+    stage.Fight();
+    WinFight(*this);
+    WaitForState(*this, LevelState::Settlement);
+    level.ContinueToEndlessMode();
+    Run(1.5);
+    ASSERT_TRUE(FateChoiceSelectionPanel::IsAsking());
+
+    Start({.scene = "MainMenu", .seed = 99});
+    SaveManager::Instance()->ContinueGame();
+    WaitForState(*this, LevelState::Loot);
+    EXPECT_TRUE(RunUntil([] { return FateChoiceSelectionPanel::IsAsking(); }, 5));
+}
+
 }  // namespace
 }  // namespace game
