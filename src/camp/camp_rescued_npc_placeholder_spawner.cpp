@@ -2,6 +2,7 @@
 
 #include "camp/altars/weapon_token_panel.h"
 #include "camp/food/camp_food_pickup.h"
+#include "camp/food/camp_food_skill_display.h"
 #include "camp/npcs/camp_npc_controller.h"
 #include "core/logging/game_log.h"
 #include "engine/base/text.h"
@@ -112,6 +113,9 @@ void Spawner::SpawnCampNpcs(bool beforeSceneReveal) {
     InRunEventPermanentState progress;
     if (!Saved::TryLoadPermanentState(progress)) return;
     CampFoodRunState::EnsureCampOfferSession();
+    // What was eaten before a look at the title still counts.
+    const CampFoodType eaten = CampFoodRunState::EatenThisVisit();
+    CampFoodSkillDisplay::Show(eaten, CampFoodRunState::GetDurationRounds(eaten));
     ClearCampNpcs();
     EnsureNpcRoot();
     MarkerMap markers = BuildMarkerMap();

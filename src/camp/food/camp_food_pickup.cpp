@@ -99,6 +99,11 @@ void CampFoodPickup::OnTriggerEntered(const BodyContact& contact) {
     StartRoutine(Vanish());
 }
 
+// Whoever goes to the title while it lies there gets another when he comes back.
+void CampFoodPickup::OnDisable() {
+    CampFoodRunState::ReleaseReservedOffer(food_);
+}
+
 Routine CampFoodPickup::Vanish() {
     engine::Transform& dish = foodRenderer->Transform();
     const Vector3 scale = dish.LocalScale();

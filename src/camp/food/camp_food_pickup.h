@@ -27,6 +27,7 @@ public:
 
     void OnUpdate() override;
     void OnTriggerEntered(const BodyContact& contact) override;
+    void OnDisable() override;
 
 private:
     Routine Throw(Vector3 startOffset);

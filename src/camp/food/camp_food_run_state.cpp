@@ -107,8 +107,8 @@ bool CampFoodRunState::TryPickUp(CampFoodType food) {
     return true;
 }
 
-bool CampFoodRunState::HasEatenThisVisit() {
-    return offer && offer->pickedFood != CampFoodType::None;
+CampFoodType CampFoodRunState::EatenThisVisit() {
+    return offer ? offer->pickedFood : CampFoodType::None;
 }
 
 CampFoodRuntimeSaveData CampFoodRunState::BeginGameplayRun() {

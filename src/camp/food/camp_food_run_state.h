@@ -40,7 +40,8 @@ public:
     // For a dish that could not be thrown after all.
     static void ReleaseReservedOffer(CampFoodType food);
     static bool TryPickUp(CampFoodType food);
-    static bool HasEatenThisVisit();
+    static bool HasEatenThisVisit() { return EatenThisVisit() != CampFoodType::None; }
+    static CampFoodType EatenThisVisit();
 
     // Both end the stay. The first gives the eaten dish, the second that of a continued run.
     static CampFoodRuntimeSaveData BeginGameplayRun();

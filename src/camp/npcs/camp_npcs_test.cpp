@@ -15,10 +15,12 @@
 #include "meta/item_unlocker_panel.h"
 #include "meta/unlocks/collection_unlock_panel.h"
 #include "meta/unlocks/open_item_unlocker.h"
+#include "run/loop/transition_manager.h"
 #include "save/save_manager.h"
 #include "skills/hud/skill_item_ui.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
+#include "testing/play_run.h"
 #include "testing/play_texts.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 #include "ui/handbook/hand_book_panel.h"
@@ -164,6 +166,28 @@ TEST_F(CampPeople, ADishSaysWhatItDoesOnceItIsEaten) {
     EXPECT_TRUE(std::ranges::any_of(World().FindAll<Label>(), [](const Label* label) {
         return label->Text().find("Fights left: ") != std::string::npos;
     }));
+}
+
+TEST_F(CampPeople, ADishOutlastsALookAtTheTitle) {
+    StartInFullCamp(*this, true, 0);
+    const auto lookAtTheTitle = [this] {
+        ChangeScene(*this, TransitionManager::Instance()->menuIndex);
+        ChangeScene(*this, TransitionManager::Instance()->campIndex);
+    };
+    const auto takeDish = [this] {
+        TalkTo(*this, "Cook");
+        Run(CampFoodPickup::ThrowDuration);
+        return World().FindFirst<CampFoodPickup>();
+    };
+    ASSERT_TRUE(takeDish());
+    lookAtTheTitle();
+    const CampFoodPickup* dish = takeDish();
+    ASSERT_TRUE(dish);
+    PutPrincessAt(*this, dish->Transform().Position().XY());
+    ASSERT_TRUE(CampFoodRunState::HasEatenThisVisit());
+    lookAtTheTitle();
+    EXPECT_TRUE(World().FindFirst<SkillItemUI>());
+    EXPECT_FALSE(takeDish());
 }
 
 // The key serves everything in whose reach she stands, whichever of them shows the prompt.
