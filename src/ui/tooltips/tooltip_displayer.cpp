@@ -20,6 +20,8 @@
 #include "tutorials/steps/tutorial_views.h"
 #include "ui/tooltips/tooltip_layout.h"
 
+#include <limits>
+
 namespace game {
 
 REGISTER_TYPE(TooltipDisplayer)
@@ -139,9 +141,10 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
             const float room = (shift.x < 0 ? point.x - safe.x : safe.XMax() - point.x) - boundary.x;
             const float needed = PanelRect()->Size().x * GetDesignPanelScale().x + kGapToPoint;
             // The offers lie below the safe area, where no panel covers them. Badges stand between the panel
-            // and its item, and many of them would cover it: from the other side they point away.
+            // and its item, and would cover it where they reach up to it: from the other side they point
+            // away.
             if (safe.Contains(point) && (room < needed || IsGuideAt(point.x + shift.x, *PanelRect()) ||
-                                         badgeStrip.Height() > PanelRect()->Size().y / 2 - kHalfCell))
+                                         HeightOfBadgesBeside(point.y) > -kHalfCell))
                 shift.x = -shift.x;
         }
         ApplyAnchoredLayoutAndFit({point + shift}, true);
@@ -151,6 +154,14 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
         ApplyAnchoredLayoutAndFit(
             {{-boundary.x, boundary.y + HeightOfSkillButtonsIn(*PanelRect())}, corner, corner, corner}, true);
     }
+}
+
+float TooltipDisplayer::HeightOfBadgesBeside(float item) const {
+    if (!BuffBadgeRoot()) return -std::numeric_limits<float>::infinity();
+    // Its rectangle may still have the last unit's height.
+    const float height = Layouts::PreferredSize(*UIPanel, LayoutAxis::Vertical);
+    const float lowest = SafeAreaRect->Transform().TryRect()->LocalRect().y + boundary.y;
+    return std::max(item - height / 2, lowest) + badgeStrip.Height() - item;
 }
 
 void TooltipDisplayer::SetPosForHB(Vector2 screenPos) {

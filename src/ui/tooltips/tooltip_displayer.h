@@ -73,6 +73,9 @@ private:
     void ApplyPendingLayout();
     void FitAndClamp(RectTransform& panel);
     Vector2 ToParent(Vector2 screenPos);
+    // Of their upper edge over the item's middle, if the panel stands level with it. Both in the coordinates
+    // of the panel's parent.
+    float HeightOfBadgesBeside(float item) const;
 
     TooltipDataPtr data_;
     Ref<TooltipTagConfigSO> tagConfigSO;

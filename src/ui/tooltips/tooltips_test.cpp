@@ -306,6 +306,28 @@ TEST_F(Tooltips, ManyBadgesStayOnTheScreenAndOffTheirGun) {
     }
 }
 
+// The panel of a gun near the lower edge is pushed up, and its badges with it.
+TEST_F(Tooltips, ABadgeNeverLiesOnItsGun) {
+    constexpr float kHalfPicture = 20;
+    StartOnOpenBoard(*this);
+    for (const std::int32_t x : {0, 3, 7, 10})
+        for (std::int32_t y = 0; y < 8; ++y) {
+            SCOPED_TRACE(Format("column {0}, row {1}", x, y));
+            TowerBase& gun = PutTower(*this, "T_ForceWaveGun", {x, y});
+            Hover(AimAtCell({x, y}));
+            const SceneObject* badges = TowerPanel().BuffBadgeRoot();
+            ASSERT_TRUE(badges);
+            const Rect taken = ScreenBounds(*badges->Transform().TryRect());
+            for (const Vector2Int cell : CellsHeldBy(*gun.gridUnit)) {
+                const Vector2 middle = AimAtCell(cell).Pixel(World());
+                EXPECT_FALSE(taken.Overlaps(
+                    {middle.x - kHalfPicture, middle.y - kHalfPicture, 2 * kHalfPicture, 2 * kHalfPicture}));
+            }
+            gun.Dead();
+            Step(3);
+        }
+}
+
 TEST_F(Tooltips, InAFightItStandsInTheCornerAndFollowsTheUnitsHealth) {
     StartOnOpenBoard(*this);
     TowerBase& wall = PutTower(*this, "T_SapphireWall", kRight);
