@@ -86,14 +86,18 @@ std::optional<Vector2> NearestPlaceToStand(const GridMapManager& map, Vector2 he
                                            const Bounds& reach) {
     const std::vector<const GridTile*> open = TilesWithWayOut(map);
     const auto space = map.CaptureCoordinateSpace();
+    // A strip beside the board is wide enough when she fits between it and the wall.
+    const float spare = (space.CellCenter({1, 0}).x - space.CellCenter({0, 0}).x) / 2 - radius;
     std::optional<Vector2> best;
     std::pair<bool, float> leastCost;
     for (std::int32_t y = -1; y <= map.mapSize.y; ++y)
         for (std::int32_t x = -1; x <= map.mapSize.x; ++x) {
             const GridTile* tile = map.GetTileByGridPos({x, y});
-            const Vector2 place = space.CellCenter({x, y});
-            const Vector2 allowed = PlayerAirwallSystem::ClampCircleCenter(place, radius, reach);
-            if ((tile && !IsFreeForPlayer(tile)) || Distance(allowed, place) > kSlack) continue;
+            const Vector2 middle = space.CellCenter({x, y}),
+                          place = PlayerAirwallSystem::ClampCircleCenter(middle, radius, reach);
+            if (tile ? !IsFreeForPlayer(tile) || Distance(place, middle) > kSlack
+                     : Distance(place, middle) > spare)
+                continue;
             const std::pair cost{tile && std::ranges::count(open, tile) == 0, Distance(place, here)};
             if (best && cost >= leastCost) continue;
             best = place;

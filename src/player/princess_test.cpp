@@ -366,6 +366,20 @@ TEST_F(Princess, StepsOutFromUnderUnitsThatAreBuiltOverHerAndRests) {
     EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.01f);
 }
 
+// Left and right of it the walls leave her less than a tile, but room enough.
+TEST_F(Princess, StepsToTheNearerSideOfAFullBoard) {
+    for (const int column : {0, 11}) {
+        StartOnOpenBoard(*this);
+        for (int x = 0; x < Board().mapSize.x; ++x)
+            for (int y = 0; y < Board().mapSize.y; ++y)
+                if (!UnitOnCell({x, y})) PutUnit(*this, "P_Spring", {x, y});
+        const Vector2 built = Board().GridPosToWorldPos({column, 4});
+        Her().TeleportTo(built);
+        Run(1);
+        EXPECT_LT(Distance(Her().BodyPosition(), built), 1.1f);
+    }
+}
+
 TEST_F(Princess, StepsOutOfTheStonesThatTheDragonRaisesRoundHer) {
     StartOnOpenBoard(*this);
     for (int x = 0; x < 4; ++x)
