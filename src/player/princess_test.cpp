@@ -225,6 +225,28 @@ TEST_F(Princess, AShovelsSwingEndsWithTheFight) {
     EXPECT_FALSE(IsHurt(enemy));
 }
 
+TEST_F(Princess, ASwungWeaponIsSeenInEveryPicture) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    Her().TeleportTo({-4, 0});
+    PutDummy(*this, {-2.7f, 0});
+    for (const std::string weapon : {"Shovel", "SwordAndShield"}) {
+        SCOPED_TRACE(weapon);
+        GivePrincess(*this, weapon);
+        const std::string_view name = weapon == "Shovel" ? "Shovel" : "Sword";
+        const auto isSeen = [&](const SpriteRenderer* part) {
+            return part->IsActiveAndEnabled() && part->Sprite() && part->Sprite()->AssetName() == name &&
+                   part->Transform().WorldScale().x != 0;
+        };
+        int blanks = 0;
+        for (int frame = 0; frame < 120; ++frame) {
+            Step();
+            blanks += std::ranges::none_of(PrincessWeapon().Object().GetAllBelow<SpriteRenderer>(), isSeen);
+        }
+        EXPECT_EQ(blanks, 0);
+    }
+}
+
 // Above and below her too, though she herself looks only left and right.
 TEST_F(Princess, ShovelAndHammerAreSeenToStrikeWhomTheyHurt) {
     StartOnOpenBoard(*this);

@@ -49,15 +49,17 @@ public:
         if (!IsInCombat() && swing_.IsRunning()) ResetAttackState();
         FollowSwing();
         if (autoFire) AimAndSwing();
-        const auto isAtRest = [&](const Ref<Animator>& effect) {
-            return !effect || effect->CurrentState().IsName(idleStateName);
-        };
-        const bool isIdle = !swing_.IsRunning() && std::ranges::all_of(Effects(), isAtRest);
+        const bool isIdle = !swing_.IsRunning() && AreEffectsAtRest();
         ShowPivot(isIdle);
         if (!isIdle) return;
         pivot->SetLocalScale(restScale_);
         pivot->SetLocalRotation(restRotation_ *
                                 WeaponSway(shovelBreathAmplitude, shovelBreathFrequency, Clock().Time()));
+    }
+
+    // The animation has moved on since the update. Where it has just ended, a picture would show no shovel.
+    void OnLateUpdate() override {
+        if (AreEffectsAtRest()) ShowPivot(true);
     }
 
     void OnDisable() override {
@@ -120,6 +122,11 @@ public:
 
 private:
     std::array<Ref<Animator>, 3> Effects() const { return {shovelFX, shovelFXRight, shovelFXLeft}; }
+    bool AreEffectsAtRest() const {
+        return std::ranges::all_of(Effects(), [&](const Ref<Animator>& effect) {
+            return !effect || effect->CurrentState().IsName(idleStateName);
+        });
+    }
     Vector2 Origin() const { return firePoint->Position().XY(); }
     static float DegreesOf(Vector2 direction) {
         return exact::Atan2(direction.y, direction.x) * kRadiansToDegrees;

@@ -36,7 +36,7 @@ public:
             if (IsInCombat() && IsValidAttackTarget(currentTarget_.Get()))
                 Attack((currentTarget_->Transform().Position() - pivot->Position()).Normalized());
         }
-        const bool isIdle = !slash_.IsRunning() && IsAtRest(swordFXDown) && IsAtRest(swordFXUP);
+        const bool isIdle = !slash_.IsRunning() && AreEffectsAtRest();
         ShowPivot(isIdle);
         const double now = Clock().Time();
         if (isIdle)
@@ -45,6 +45,11 @@ public:
         if (pivot2)
             pivot2->SetRotation(shieldBaseRotation_ *
                                 WeaponSway(shieldBreathAmplitude, shieldBreathFrequency, now));
+    }
+
+    // The animation has moved on since the update. Where it has just ended, a picture would show no sword.
+    void OnLateUpdate() override {
+        if (AreEffectsAtRest()) ShowPivot(true);
     }
 
     void OnDisable() override {
@@ -87,6 +92,7 @@ private:
     static bool IsAtRest(const Ref<Animator>& effect) {
         return !effect || effect->CurrentState().IsName(kIdleState);
     }
+    bool AreEffectsAtRest() const { return IsAtRest(swordFXDown) && IsAtRest(swordFXUP); }
     bool IsUpward() const { return direction_.y >= 0; }
     float SlashRadius() const { return IsUpward() ? upperAttackRange : lowerAttackRange; }
 
