@@ -689,18 +689,22 @@ TEST_F(Princess, InThePocketDimensionHerWandIsLinkedToTheDragonsNeighbours) {
     EXPECT_FLOAT_EQ(wand.ReadPropertyValue(EUnitProperty::AttackRange), wand.Data()->AttackRange * 1.15f);
 }
 
-TEST_F(Princess, SheHoldsThePictureOfHerTowersRecordAndOnTheBoardTheWandHasItsPlate) {
+TEST_F(Princess, SheHoldsThePictureOfHerTowerButTheWandHasAPlateOnlyInTheShopAndOnTheBoard) {
     StartOnOpenBoard(*this);
     GivePrincess(*this, "MagicWand");
     const auto pictureOf = [](const Component& unit) {
         return unit.Object().FindPath("BodyHolder/Body")->Get<SpriteRenderer>().Sprite();
     };
-    EXPECT_EQ(pictureOf(PrincessWeapon()), Load<Sprite>("Sprites/Weapons/MagicWand"));
-    EXPECT_EQ(pictureOf(PutTower(*this, "T_MagicWand", {1, 1})), Load<Sprite>("Sprites/Towers/T_MagicWand"));
-    for (const std::string id : {"T_Pistol", "T_MagicWand"}) {
-        PrincessWeapon().Get<TowerWeapon>().SetTowerById(id);
-        EXPECT_EQ(pictureOf(PrincessWeapon()), PrincessWeapon().Get<TowerBase>().Data()->Sprite) << id;
-    }
+    const Ref<Sprite> plain = Load<Sprite>("Sprites/Weapons/MagicWand");
+    EXPECT_EQ(pictureOf(PrincessWeapon()), plain);
+    const TowerBase& onBoard = PutTower(*this, "T_MagicWand", {1, 1});
+    EXPECT_EQ(pictureOf(onBoard), Load<Sprite>("Sprites/Towers/T_MagicWand"));
+    // Offers, the storage box and the cards show that of the record.
+    EXPECT_EQ(onBoard.Data()->Sprite, pictureOf(onBoard));
+    PrincessWeapon().Get<TowerWeapon>().SetTowerById("T_Pistol");
+    EXPECT_EQ(pictureOf(PrincessWeapon()), PrincessWeapon().Get<TowerBase>().Data()->Sprite);
+    PrincessWeapon().Get<TowerWeapon>().SetTowerById("T_MagicWand");
+    EXPECT_EQ(pictureOf(PrincessWeapon()), plain);
 }
 
 TEST_F(Princess, TheProjectorMakesPhantomsAndThePortalRescuesTheFallen) {

@@ -82,7 +82,9 @@ void TowerWeapon::SetTowerById(const std::string& towerId) {
     solver_ = Object().TryGetBelow<TowerAttackSolver_Bullet>();
     detector_ = Object().TryGetBelow<DetectTargetCompBase>();
     SpriteRenderer* picture = Object().TryGetBelow<SpriteRenderer>();
-    if (picture) picture->SetSprite(record->Sprite);
+    // In her hand the wand lies on no plate.
+    const WeaponDataSO* wand = towerId == MagicWandTowerId ? WeaponData() : nullptr;
+    if (picture) picture->SetSprite(wand ? wand->Sprite : record->Sprite);
     if (solver_) {
         tower->attackSolver = solver_;
         solver_->parentTower = tower;
