@@ -1,5 +1,6 @@
 #include "meta/token_unlock_state.h"
 
+#include "engine/registry/register.h"
 #include "save/save_manager.h"
 
 namespace game {
@@ -25,6 +26,16 @@ bool TokenUnlockState::IsTokenAvailable(std::string_view id) {
 
 bool TokenUnlockState::IsTokenAvailable(const RunProgressInputs* inputs, std::string_view id) {
     return IsTokenUnlocked(inputs, id) && !(inputs && ListHolds(inputs->DisabledTokens(), id));
+}
+
+std::vector<std::string> TokenUnlockState::MissingTokensOf(std::span<const EItemTag> families) {
+    std::vector<std::string> missing;
+    for (const EItemTag family : families) {
+        if (family == EItemTag::None) continue;
+        if (family == EItemTag::Normal || family == EItemTag::AllPowerful) return {};
+        if (IsTokenUnlocked(missing.emplace_back("S_" + EnumName(family) + "Token"))) return {};
+    }
+    return missing;
 }
 
 TokenUnlockState::Ids TokenUnlockState::LoadUnlocked() {

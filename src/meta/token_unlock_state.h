@@ -1,10 +1,13 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "core/vocabulary/item_tag.h"
 #include "engine/base/event.h"
 
 #include <set>
+#include <span>
 #include <string>
+#include <vector>
 
 namespace game {
 
@@ -26,6 +29,9 @@ public:
     static bool IsTokenUnlocked(const RunProgressInputs* inputs, std::string_view id);
     static bool IsTokenAvailable(std::string_view id);
     static bool IsTokenAvailable(const RunProgressInputs* inputs, std::string_view id);
+    // Without one of these, no run offers what belongs to these families alone. Empty when the player owns
+    // one, or none is needed.
+    static std::vector<std::string> MissingTokensOf(std::span<const EItemTag> families);
     static Ids LoadUnlocked();
     static Ids LoadDisabled();
     // When too many are switched off, those that sort last are switched on again. False when nothing was

@@ -17,6 +17,7 @@
 #include "field/entities/tower_stat_limits.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/hud/skill_item_ui.h"
+#include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 
@@ -210,10 +211,21 @@ void SkillBondUnlockerItemList::ShowDetailsOf(const SkillBondDataSO* bond) {
     // The plus between the two.
     selectedIcon->SetEnabled(bond != nullptr);
     selectedNameText->SetText(bond ? bond->GetSkillDisplayNames(" + ") : "");
-    selectedDescriptionText->SetText(bond ? ForDarkGround(bond->GetDescription()) : "");
+    selectedDescriptionText->SetText(bond ? ForDarkGround(bond->GetDescription()) + MissingTokenOf(*bond)
+                                          : "");
     Layouts::RebuildNow(*detailScrollRect->Content());
     detailScrollRect->StopMovement();
     detailScrollRect->Content()->Transform().MakeRect().SetAnchoredPosition({});
+}
+
+std::string SkillBondUnlockerItemList::MissingTokenOf(const SkillBondDataSO& bond) {
+    for (const SkillDataSO* skill : bond.GetSourceSkillDatas())
+        if (const std::string note =
+                MissingTokenNote(SkillTokenRequirementHelper::GetRequiredTags(skill), "SkillBond_NeedsToken",
+                                 "还须解锁{0}，宝箱中才会出现这两个技能。");
+            !note.empty())
+            return "\n\n" + note;
+    return "";
 }
 
 void SkillBondUnlockerItemList::UpdateUnlockButton(const SkillBondUnlockerItem* item) const {

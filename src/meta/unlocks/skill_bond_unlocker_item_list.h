@@ -84,6 +84,7 @@ private:
     void RefreshDetails() override;
     void UpdateUnlockedProgress() const;
     void ShowDetailsOf(const SkillBondDataSO* bond);
+    static std::string MissingTokenOf(const SkillBondDataSO& bond);
     void UpdateUnlockButton(const SkillBondUnlockerItem* item) const;
     SkillBondUnlockerItem* SelectedItem() const;
 };

@@ -16,6 +16,7 @@
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/scroll_view.h"
 #include "meta/item_unlocker_panel.h"
+#include "meta/token_unlock_state.h"
 #include "presentation/audio/audio_manager.h"
 #include "save/save_manager.h"
 #include "ui/widgets/lists/vertical_list_keyboard_navigation.h"
@@ -207,6 +208,16 @@ void UnlockWindow::ShowPicture(Image& image, const Ref<Sprite>& picture) {
 std::string UnlockWindow::ForDarkGround(std::string_view description) {
     constexpr std::string_view gold = "<color=#FFD98A>";
     return ReplaceAll(ReplaceAll(description, "<color=#E30000>", gold), "<color=red>", gold);
+}
+
+std::string UnlockWindow::MissingTokenNote(std::span<const EItemTag> families, std::string_view key,
+                                           std::string_view fallback) {
+    std::string names;
+    for (const std::string& id : TokenUnlockState::MissingTokensOf(families)) {
+        const std::string name = LocalizationKit::GetLocalizedTextOrFallback("Skill", id + "_Name", id);
+        names = names.empty() ? name : Format(GetUiText("EitherToken", "{0}或{1}"), names, name);
+    }
+    return names.empty() ? "" : Format(GetUiText(key, fallback), names);
 }
 
 std::string UnlockWindow::EffectTitle(std::int32_t level, std::int32_t maximum) {

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
+#include "core/vocabulary/item_tag.h"
 #include "meta/unlocks/unlock_card.h"
 #include "save/main_progress_data.h"
 
@@ -76,6 +78,10 @@ protected:
     static std::string GetUiText(std::string_view key, std::string_view fallback);
     // Descriptions mark their numbers in a red that is meant for parchment.
     static std::string ForDarkGround(std::string_view description);
+    // What else must be unlocked before a run offers anything of these families, as the text `key` puts it;
+    // empty when that is nothing.
+    static std::string MissingTokenNote(std::span<const EItemTag> families, std::string_view key,
+                                        std::string_view fallback);
     static std::string EffectTitle(std::int32_t level, std::int32_t maximum);
     static void ShowProgress(Label& text, std::int64_t owned, std::int64_t all);
     static bool CanAfford(std::int32_t price);

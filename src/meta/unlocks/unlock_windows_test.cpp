@@ -4,7 +4,9 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/language/localization_kit.h"
 #include "economy/currency_manager.h"
+#include "economy/shop_item_pool.h"
 #include "engine/base/log.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -27,6 +29,8 @@
 #include "skills/bonds/skill_bond_data.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
+#include "testing/play_profile.h"
+#include "testing/play_skills.h"
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/hud/hover_info_bubble_panel.h"
 
@@ -202,6 +206,35 @@ TEST_F(UnlockWindows, AnItemIsBoughtOnceAndStoredWithItsPrice) {
     EXPECT_FALSE(list.unlockButton->InteractableSelf());
     Click(*list.closeButton);
     EXPECT_FALSE(list.IsOpen());
+}
+
+// A new player can pay for things of families whose tokens he doesn't own, and would wait for them in vain.
+TEST_F(UnlockWindows, AnItemSaysWhenNoTokenOfThePlayersBringsItToTheShop) {
+    Arrive(0);
+    auto& list = Open<UnlockerItemList>();
+    std::map<std::string, bool> isTold;
+    IdList all;
+    for (const UnlockerItem* item : World().FindAll<UnlockerItem>()) {
+        list.Select(item->ID);
+        Step();
+        SceneObject* note = TryFind("TokenNote");
+        isTold[all.emplace_back(item->ID)] = note != nullptr;
+        if (!note) continue;
+        Label& text = note->Get<Label>();
+        EXPECT_LE(text.DrawnSize().y, text.Transform().MakeRect().Size().y) << text.Text();
+    }
+    MainProgressData patch;
+    patch.Inputs.SetUnlockedItems(all);
+    ASSERT_TRUE(Saves().SaveMainProgressFrom(patch, {MainProgressField::UnlockedItems}));
+    const TokenUnlockState::Ids tokens = TokenUnlockState::LoadUnlocked();
+
+    Click(*list.closeButton);
+    Run(0.6);
+    SetOut(*this, {});
+    for (const std::string& token : tokens) GrantSkill(*this, token);
+    const ShopItemPool::IdSet sold = ShopItemPool::TryFind()->GetAllSellableIDs();
+    EXPECT_TRUE(isTold["P_NeonTail"]);
+    for (const auto& [id, isMissing] : isTold) EXPECT_NE(sold.Contains(id), isMissing) << id;
 }
 
 // There are some sixty of them.

@@ -35,7 +35,8 @@ REGISTER_TYPE(UnlockerItemList)
     .Field("CombList", &UnlockerItemList::CombList)
     .Field("combPrefab", &UnlockerItemList::combPrefab)
     .Field("combOfThreePrefab", &UnlockerItemList::combOfThreePrefab)
-    .Field("combTitleTemplate", &UnlockerItemList::combTitleTemplate);
+    .Field("combTitleTemplate", &UnlockerItemList::combTitleTemplate)
+    .Field("tokenNoteTemplate", &UnlockerItemList::tokenNoteTemplate);
 
 namespace {
 
@@ -141,6 +142,8 @@ IdList UnlockerItemList::LoadUnlockedItems() {
 void UnlockerItemList::LoadState() {
     const IdList saved = LoadUnlockedItems();
     unlockedIds_ = {saved.begin(), saved.end()};
+    // A token may have been unlocked since.
+    shownId_.reset();
 }
 
 const UnlockerItem* UnlockerItemList::SelectedItem() const {
@@ -268,6 +271,19 @@ void UnlockerItemList::UpdateCombFormula(const std::string& id) {
     if (!uses.empty()) CreateCombFormulaTitleLabel("Combine_Title");
     for (const CombinableData* recipe : uses) CreateCombFormulaItem(recipe->sourceIDs, recipe->targetID);
     if (combFormulas_.empty()) CreateCombFormulaTitleLabel("NoRelativeCombination");
+    WithRecord(id, [this](const auto& record) { TellMissingToken(record.Tags); });
+}
+
+// Whoever pays for a thing waits for it in his shops.
+void UnlockerItemList::TellMissingToken(const std::vector<EItemTag>& families) {
+    const std::string text =
+        MissingTokenNote(families, "ItemUnlocker_NeedsToken", "还须解锁{0}，商店才会出售。");
+    if (text.empty()) return;
+    SceneObject& note = Instantiate(*tokenNoteTemplate, *CombList->Content());
+    note.SetName("TokenNote");
+    note.MoveToFront();
+    note.Get<Label>().SetText(text);
+    combFormulas_.emplace_back(&note);
 }
 
 void UnlockerItemList::CreateCombFormulaTitleLabel(const char* key) {

@@ -24,7 +24,7 @@ public:
     Ref<SceneObject> tagFilterRoot;
     Ref<SceneObject> tagButtonTemplate;
     Ref<ScrollView> CombList;
-    Ref<SceneObject> combPrefab, combOfThreePrefab, combTitleTemplate;
+    Ref<SceneObject> combPrefab, combOfThreePrefab, combTitleTemplate, tokenNoteTemplate;
 
     static IdList LoadUnlockedItems();
     bool IsItemUnlocked(const std::string& id) const { return unlockedIds_.contains(id); }
@@ -54,6 +54,7 @@ private:
     bool MatchesSelectedTags(const UnlockerItem& item) const;
 
     void UpdateCombFormula(const std::string& id);
+    void TellMissingToken(const std::vector<EItemTag>& families);
     void DestroyCombFormulas();
     void ClearCombFormula();
     void CreateCombFormulaTitleLabel(const char* key);
