@@ -153,11 +153,15 @@ float AirwallController::GetHiddenWidth(LevelState state) const {
     return state == LevelState::Shop ? shopHiddenWidth : 0;
 }
 
+Bounds AirwallController::BuildPlayerBounds(Vector2 localSize, float hiddenWidth) const {
+    const Vector2 hidden = GetWorldSize({hiddenWidth, 0});
+    return BuildBounds(GetWorldCenter() - hidden / 2, GetWorldSize(localSize) - hidden);
+}
+
 // Every question refreshes, so the clip follows the camera in each physics step.
 void AirwallController::RefreshRuntimeBoundsCache() {
     EnsureInitialized();
-    const Vector2 hidden = GetWorldSize({currentHiddenWidth_, 0});
-    playerBounds_ = BuildBounds(GetWorldCenter() - hidden / 2, GetWorldSize(currentPlayerLocalSize) - hidden);
+    playerBounds_ = BuildPlayerBounds(currentPlayerLocalSize, currentHiddenWidth_);
     enemyBounds_ = BuildBounds(GetWorldCenter(), GetWorldSize(currentEnemyLocalSize));
     if (targetState != LevelState::Combat || !constrainCombatPlayerToCamera) return;
     const Camera* camera = World().Module<Cameras>().Main();
@@ -203,7 +207,7 @@ bool AirwallController::TryGetCombatEnemyWorldBounds(Bounds& bounds) const {
 }
 
 bool AirwallController::TryGetShopPlayerWorldBounds(Bounds& bounds) const {
-    return IsValidBounds(bounds = BuildBounds(GetWorldCenter(), GetWorldSize(shopPlayerSize)));
+    return IsValidBounds(bounds = BuildPlayerBounds(shopPlayerSize, shopHiddenWidth));
 }
 
 }  // namespace game

@@ -59,6 +59,7 @@ private:
     Vector2 GetPlayerLocalSize(LevelState state) const;
     Vector2 GetEnemyLocalSize(LevelState state) const;
     float GetHiddenWidth(LevelState state) const;
+    Bounds BuildPlayerBounds(Vector2 localSize, float hiddenWidth) const;
 
     // The layout reached and the one approached differ only during a resize.
     LevelState currentState = LevelState::Shop, targetState = LevelState::Shop;
