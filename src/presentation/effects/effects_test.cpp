@@ -268,7 +268,8 @@ TEST_F(Effects, NoticesOfOnePlaceStandInLinesOfTheirOwn) {
     };
     const int one = rowsOf(1);
     ASSERT_GT(one, 0);
-    EXPECT_GE(rowsOf(4), one * 4 - 4);
+    // A charm with two effects gives eight to its four guns.
+    EXPECT_GE(rowsOf(9), one * 9);
 }
 
 TEST_F(Effects, ArmorCountsWhenItsTokenArrivesAndNotForATowerThatIsGone) {

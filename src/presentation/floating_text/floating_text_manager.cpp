@@ -64,8 +64,8 @@ constexpr float kTextDepth = 10;
 constexpr float kExecuteIntensity = 999;
 // The room that a notice takes, in world units. A Chinese letter has three bytes, and is about that wide.
 constexpr float kNoticeLineHeight = 0.38f, kNoticeWidthPerByte = 0.15f;
-// A higher pile would no longer point at its unit.
-constexpr std::int32_t kMostNoticeLines = 6;
+// A higher pile would no longer point at its unit. Texts rise, so fewer fit below.
+constexpr std::int32_t kMostLinesAbove = 5, kMostLinesBelow = 3;
 
 const Gradient& NpcHurtColorGradient() {
     static const Gradient red = Gradient::Between({1, 0, 0, 1}, {1, 0, 0, 1});
@@ -120,12 +120,15 @@ bool ShouldShowTowerHurtText(TowerBase& tower) {
 // Keeps notices that are shown together from being written over each other.
 class NoticeLines {
 public:
-    // The lowest free line above the place; the place itself when there is none.
+    // The nearest free line; the place itself when there is none.
     float Take(Vector2 place, std::size_t textBytes, float scale, double now, float seconds) {
         std::erase_if(taken_, [&](const Line& line) { return line.endTime <= now; });
         const float halfWidth = static_cast<float>(textBytes) * kNoticeWidthPerByte * scale / 2;
         const float height = kNoticeLineHeight * scale;
-        for (std::int32_t index = 0; index < kMostNoticeLines; ++index) {
+        for (std::int32_t step = 0; step <= 2 * kMostLinesAbove; ++step) {
+            // By turns above and below it.
+            const std::int32_t index = step % 2 ? (step + 1) / 2 : -step / 2;
+            if (index < -kMostLinesBelow) continue;
             const Vector2 middle{place.x, place.y + static_cast<float>(index) * height};
             const auto isInTheWay = [&](const Line& line) {
                 return std::abs(line.middle.x - middle.x) < line.halfWidth + halfWidth &&
