@@ -17,6 +17,7 @@
 #include "engine/ui/text/sprite_sheet.h"
 #include "engine/window/screen.h"
 #include "field/entities/field_item.h"
+#include "field/entities/obstacle_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_place_holder.h"
@@ -69,6 +70,12 @@ bool CoversTheBoard(const Collider* collider) {
     return collider && (OverlayMouseInputManager::HasOverlayInputBlockerInHierarchy(collider) ||
                         collider->Object().TryGetAbove<StorageBoxGridUnit>() ||
                         collider->Object().TryGetAbove<ShopGridUnit>());
+}
+
+const SpriteRenderer* BodyOf(const GridUnit& unit) {
+    if (const auto* item = unit.TryGet<FieldItem>()) return item->sr.Get();
+    const auto* obstacle = unit.TryGet<ObstacleBase>();
+    return obstacle ? obstacle->sr.Get() : nullptr;
 }
 
 }  // namespace
@@ -270,11 +277,11 @@ void TooltipManager::OnLateUpdate() {
     panel.RefreshLayoutAndFitToScreen(false, true);
     if (tile->gridUnit && currentDisplayer_ && currentDisplayer_->IsShown() && currentTrigger_ &&
         tile->gridUnit == currentTrigger_->Object().TryGetAbove<GridUnit>())
-        ArrangePair(*currentDisplayer_, panel, tile->gridUnit->TryGet<FieldItem>());
+        ArrangePair(*currentDisplayer_, panel, BodyOf(*tile->gridUnit));
 }
 
 void TooltipManager::ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& secondary,
-                                 const FieldItem* item) const {
+                                 const SpriteRenderer* item) const {
     RectTransform* rect = secondary.PanelRect();
     if (!primary.PanelRect() || !rect) return;
     primary.RefreshLayoutAndFitToScreen(false, false);
@@ -286,9 +293,9 @@ void TooltipManager::ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& se
     if (const SceneObject* badges = primary.BuffBadgeRoot())
         leaveInSight(ScreenBoundsOf(*badges->Transform().TryRect()));
     // It lies beside its own panel, where the second one would cover it.
-    if (item && item->sr) {
+    if (item) {
         const Camera& camera = *OverlayMouseInputManager::TryGetExisting()->overlayCamera;
-        const Bounds body = item->sr->Bounds();
+        const Bounds body = item->Bounds();
         leaveInSight(
             Rect::FromMinMax(camera.WorldToScreen(body.Min()).XY(), camera.WorldToScreen(body.Max()).XY()));
     }

@@ -4,9 +4,12 @@
 #include "engine/base/event.h"
 #include "ui/tooltips/tooltip_displayer.h"
 
+namespace engine {
+class SpriteRenderer;
+}
+
 namespace game {
 
-class FieldItem;
 class GridTile;
 class TooltipTrigger;
 
@@ -55,7 +58,8 @@ private:
     bool IsItemTooltipShown() const;
     GridTile* FindHoveredTerrainTile() const;
     TooltipDisplayer& EnsureTerrainDisplayer();
-    void ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& secondary, const FieldItem* item) const;
+    void ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& secondary,
+                     const SpriteRenderer* item) const;
 
     Ref<TooltipTrigger> currentTrigger_;
     Ref<TooltipDisplayer> currentDisplayer_, terrainDisplayer_;

@@ -177,10 +177,11 @@ TEST_F(Tooltips, ASpecialTileGetsItsOwnPanelBesideTheUnits) {
     StartOnOpenBoard(*this);
     const TooltipDisplayer* terrain = nullptr;
     for (const Vector2Int cell : {kLeft, kRight})
-        for (const char* id : {"T_Pistol", "P_Scope"}) {
+        for (const char* id : {"T_Pistol", "P_Scope", "O_SnowBall"}) {
             SCOPED_TRACE(Format("{0} at column {1}", id, cell.x));
             Board().GetTileByGridPos(cell)->SetIsSnowAmplifier(true);
-            GridUnit& unit = PutUnit(*this, id, cell);
+            const bool isObstacle = *id == 'O';
+            GridUnit& unit = isObstacle ? *PutObstacle(*this, id, cell).gridUnit : PutUnit(*this, id, cell);
             Hover(AimAtCell(cell));
             terrain = Manager().TerrainTooltipDisplayer();
             const TooltipDisplayer& own = *id == 'T' ? TowerPanel() : GenePanel();
@@ -188,7 +189,7 @@ TEST_F(Tooltips, ASpecialTileGetsItsOwnPanelBesideTheUnits) {
             EXPECT_FALSE(ScreenBounds(*terrain).Overlaps(ScreenBounds(own)));
             EXPECT_FALSE(ScreenBounds(*terrain).Contains(AimAtCell(cell).Pixel(World())));
             SavePicture(Format("tooltip-terrain-{0}-{1}", id, cell.x));
-            unit.Get<FieldItem>().Dead();
+            isObstacle ? unit.Get<ObstacleBase>().Dead() : unit.Get<FieldItem>().Dead();
             Step(3);
         }
     Hover(AimAtCell({2, 0}));
