@@ -30,6 +30,7 @@ REGISTER_TYPE(StatusMarkEntry)
 REGISTER_TYPE(StatusMarks)
     .Field("marks", &StatusMarks::marks)
     .Field("fragileSprite", &StatusMarks::fragileSprite)
+    .Field("weakenedSprite", &StatusMarks::weakenedSprite)
     .Field("sortingLayer", &StatusMarks::sortingLayer)
     .Field("spacing", &StatusMarks::spacing)
     .Field("enemyOffset", &StatusMarks::enemyOffset)
@@ -136,10 +137,14 @@ void StatusMarks::ShowBadge(const Ref<Sprite>& sprite, Vector2 position, float s
     if (transform.LocalScale().x != scale) transform.SetLocalScale({scale, scale, 1});
 }
 
-// In the upper corner, as the row below tells what enemies have done.
-void StatusMarks::ShowFragile(const FieldItem& item) {
-    const Vector2 corner = item.sr->Bounds().Max().XY() - Vector2(BesideRow(item, true).right, 0);
-    ShowBadge(fragileSprite, corner - Vector2(spacing, spacing) * itemScale / 2, itemScale);
+// In the upper corner, as the row below tells what enemies have done. No difficulty has both of these rules.
+template <class Item>
+void StatusMarks::ShowInCorner(const std::vector<Ref<Item>>& items, const Ref<Sprite>& sprite) {
+    for (const Ref<Item>& item : items) {
+        if (!item || !item->Object().IsActive() || !item->sr) continue;
+        const Vector2 corner = item->sr->Bounds().Max().XY() - Vector2(BesideRow(*item, true).right, 0);
+        ShowBadge(sprite, corner - Vector2(spacing, spacing) * itemScale / 2, itemScale);
+    }
 }
 
 void StatusMarks::OnLateUpdate() {
@@ -154,10 +159,10 @@ void StatusMarks::OnLateUpdate() {
                            item.sr ? item.sr->Bounds().Min().y : middle.y) +
                    itemOffset;
         };
-        const auto* difficulty = DifficultyManager::TryGetExisting();
-        for (const Ref<FieldItem>& item :
-             difficulty ? difficulty->FragileItems() : std::vector<Ref<FieldItem>>())
-            if (item && item->Object().IsActive() && item->sr) ShowFragile(*item);
+        if (const auto* difficulty = DifficultyManager::TryGetExisting()) {
+            ShowInCorner(difficulty->FragileItems(), fragileSprite);
+            ShowInCorner(difficulty->WeakenedTowers(), weakenedSprite);
+        }
         ShowRows(units->TowerList(), *world, itemScale, onItem);
         ShowRows(units->GeneList(), *world, itemScale, onItem);
         ShowRows(units->EnemyList(), *world, 1, [&](const EnemyBase& enemy) {

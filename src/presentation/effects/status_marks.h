@@ -30,8 +30,8 @@ class StatusMarks : public Component {
 public:
     // In the order of the row; at most 32.
     std::vector<StatusMarkEntry> marks;
-    // On the items that take double damage in this round.
-    Ref<Sprite> fragileSprite;
+    // On the items that take double damage in this round, and on those that attack less.
+    Ref<Sprite> fragileSprite, weakenedSprite;
     std::string sortingLayer;
     // In tiles.
     float spacing = 0.26f;
@@ -51,7 +51,8 @@ private:
     template <class Unit, class Place>
     void ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilitySystemWorld& world, float scale,
                   Place place);
-    void ShowFragile(const FieldItem& item);
+    template <class Item>
+    void ShowInCorner(const std::vector<Ref<Item>>& items, const Ref<Sprite>& sprite);
     void ShowBadge(const Ref<Sprite>& sprite, Vector2 position, float scale);
 
     // By effect id; −1 for an effect without a mark.

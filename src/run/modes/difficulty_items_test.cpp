@@ -160,20 +160,23 @@ TEST_F(DifficultyOfItems, WhatARoundsRuleHasStruckStaysStruckThroughTheTray) {
     }
 }
 
-TEST_F(DifficultyOfItems, WhatTakesDoubleDamageIsMarkedOnTheBoard) {
-    StartOnOpenBoard(*this);
-    ImposeDifficulty(*this, {{"Shop_Item_Fragile", "2"}});
-    for (const int x : {1, 4, 7, 10}) PutUnit(*this, "T_AK47", {x, 1});
-    Find<DifficultyManager>().NotifyEnterShop();
-    Step(2);
-    std::set<int> marked, fragile;
-    for (const SpriteRenderer* badge : Find<StatusMarks>().Shown())
-        marked.insert(Board().WorldPosToGridPos(badge->Transform().Position().XY()).x);
-    for (const int x : {1, 4, 7, 10})
-        if (Describe(UnitOnCell({x, 1})->Get<FieldItem>()).find("4 lost by a hit of 2") != std::string::npos)
-            fragile.insert(x + 1);
-    EXPECT_EQ(fragile.size(), 2u);
-    EXPECT_EQ(marked, fragile);
+TEST_F(DifficultyOfItems, WhomARoundsRuleStrikesIsMarkedOnTheBoard) {
+    for (const char* rule : {"Shop_Item_Fragile", "Shop_Weapon_Debuff"}) {
+        SCOPED_TRACE(rule);
+        StartOnOpenBoard(*this);
+        ImposeDifficulty(*this, {{rule, "2"}});
+        for (const int x : {1, 4, 7, 10}) PutUnit(*this, "T_AK47", {x, 1});
+        const std::string usual = Describe(UnitOnCell({1, 1})->Get<FieldItem>());
+        Find<DifficultyManager>().NotifyEnterShop();
+        Step(2);
+        std::set<int> marked, struck;
+        for (const SpriteRenderer* badge : Find<StatusMarks>().Shown())
+            marked.insert(Board().WorldPosToGridPos(badge->Transform().Position().XY()).x);
+        for (const int x : {1, 4, 7, 10})
+            if (Describe(UnitOnCell({x, 1})->Get<FieldItem>()) != usual) struck.insert(x + 1);
+        EXPECT_EQ(struck.size(), 2u);
+        EXPECT_EQ(marked, struck);
+    }
 }
 
 TEST_F(DifficultyOfItems, TheMarkOfDoubleDamageLiesOnTheItemAndNotInItsEmptyCorner) {

@@ -123,6 +123,8 @@ public:
     void ApplyShopDebuffsToLiveUnits();
     // Those that take double damage in this round.
     std::vector<Ref<FieldItem>> FragileItems() const;
+    // Those whose attack is lowered in this round.
+    std::vector<Ref<TowerBase>> WeakenedTowers() const;
     // For a unit that is loading, and so stands in none of the spawner's lists yet.
     void ApplyShopDebuffsToUnit(FieldItem& item);
 

@@ -62,6 +62,7 @@ public:
     }
 
     std::vector<Ref<FieldItem>> FragileItems() const { return KeysOf(fragile_); }
+    std::vector<Ref<TowerBase>> WeakenedTowers() const { return KeysOf(shopWeapon_); }
 
     // The change may wait for the ability system's next safe point; health follows it down.
     void SetMaximumHealth(FieldItem& item, float bonus, std::string_view ruleId) {
@@ -343,6 +344,10 @@ void DifficultyManager::ApplyShopDebuffsToLiveUnits() {
 
 std::vector<Ref<FieldItem>> DifficultyManager::FragileItems() const {
     return sources_ ? sources_->FragileItems() : std::vector<Ref<FieldItem>>();
+}
+
+std::vector<Ref<TowerBase>> DifficultyManager::WeakenedTowers() const {
+    return sources_ ? sources_->WeakenedTowers() : std::vector<Ref<TowerBase>>();
 }
 
 void DifficultyManager::ApplyShopDebuffsToUnit(FieldItem& item) {

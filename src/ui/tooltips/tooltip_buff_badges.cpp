@@ -87,10 +87,16 @@ void AddDamageImmuneBadge(TooltipBuffBadges& badges, const SceneObject& owner) {
                  Utility::FormatNumber(Utility::CalculateCappedDamageImmuneChance(negated, buffered)) + "%"});
 }
 
-void AddFragileBadge(TooltipBuffBadges& badges, const FieldItem& unit) {
+// What the difficulty does to it in this round.
+void AddDifficultyBadges(TooltipBuffBadges& badges, const FieldItem& unit, const TowerBase* tower) {
     const auto* difficulty = DifficultyManager::TryGetExisting();
-    if (difficulty && std::ranges::count(difficulty->FragileItems(), &unit, &Ref<FieldItem>::Get) > 0)
+    if (!difficulty) return;
+    if (std::ranges::count(difficulty->FragileItems(), &unit, &Ref<FieldItem>::Get) > 0)
         badges.push_back({.Key = "DamageTaken", .Value = "×2"});
+    if (tower && std::ranges::count(difficulty->WeakenedTowers(), tower, &Ref<TowerBase>::Get) > 0)
+        badges.push_back(
+            {.Key = "Weakened",
+             .Value = "−" + Utility::FormatNumber(DifficultyManager::ShopWeaponDebuffPercent) + "%"});
 }
 
 void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
@@ -111,7 +117,7 @@ void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
     AddNewGameplayNumericBadge(badges, "Poison", shots.Poison, Figure::Stacks);
     AddNewGameplayNumericBadge(badges, "Wound", shots.Wound, Figure::Stacks);
     AddDamageImmuneBadge(badges, owner);
-    AddFragileBadge(badges, *unit);
+    AddDifficultyBadges(badges, *unit, context.Tower);
     AddNewGameplayNumericBadge(badges, "Bounce", shots.Bounce);
     if (shots.Impulse > 0)
         badges.push_back({.Key = "Knockback", .Value = Utility::FormatNumber(shots.Impulse)});
