@@ -28,7 +28,7 @@ public:
     // The tail stays this far from the plate's round corners.
     float tailInset = 0.36f;
     // As many times its usual length.
-    float longestTail = 4;
+    float longestTail = 6;
     // From the plate's lower edge above a speaker to its upper edge below her.
     float speakerHeight = 1.5f;
     // How far it may move, and in what steps it looks.
