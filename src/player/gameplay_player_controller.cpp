@@ -42,7 +42,7 @@ using Interception = PrincessEnemyBulletInterceptionUtility;
 
 constexpr const char* kInterceptLog = "[PrincessEnemyBulletIntercept]";
 // Time enough for the physics to push her out of a single unit.
-constexpr float kMostBuriedSeconds = 0.4f;
+constexpr float kMostBuriedSeconds = 0.1f;
 constexpr float kSlack = 0.01f;
 
 std::vector<Ref<GameplayPlayerController>> activeControllers;

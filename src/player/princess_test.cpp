@@ -388,6 +388,21 @@ TEST_F(Princess, StepsOutFromUnderUnitsThatAreBuiltOverHerAndRests) {
     EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.01f);
 }
 
+// Its cells hand her to each other, which looks like trembling.
+TEST_F(Princess, LeavesTheInnerCornerOfAUnitThatIsBuiltOverHerAtOnce) {
+    StartOnOpenBoard(*this);
+    for (const float x : {-0.4f, 0.0f, 0.4f})
+        for (const float y : {-0.4f, 0.0f, 0.4f}) {
+            SCOPED_TRACE(Format("{0}, {1}", x, y));
+            Her().TeleportTo(Board().GridPosToWorldPos({2, 4}) + Vector2{x, y});
+            GridUnit& unit = PutUnit(*this, "T_AegisGuard", {2, 4});
+            Run(0.2);
+            EXPECT_NE(UnitOnCell(Board().WorldPosToGridPos(Her().BodyPosition())), &unit);
+            World().Destroy(unit.Object());
+            Step(2);
+        }
+}
+
 // Left and right of it the walls leave her less than a tile, but room enough.
 TEST_F(Princess, StepsToTheNearerSideOfAFullBoard) {
     for (const int column : {0, 11}) {
