@@ -519,6 +519,25 @@ TEST_F(TowerKinds, SteannRollsItsTiersAndTheSprayerItsLooks) {
     }));
 }
 
+// The pictures of these shots stand on their heads, as the shots turn where they fly.
+TEST_F(TowerKinds, ADiscountCanBeReadWhicheverWayItFlies) {
+    Fight();
+    const TowerBase& steann = Tower({"T_Steann", "25,40"}, kMiddle);
+    for (const float side : {-2.0f, 2.0f}) {
+        EnemyBase& enemy = DummyNear(steann, {side, -2});
+        const BulletRuntime* shot = nullptr;
+        ASSERT_TRUE(RunUntil([&] {
+            for (const BulletRuntime* flying : Bullets())
+                if (flying->Motion.Direction.x * side > 0) shot = flying;
+            return shot != nullptr;
+        }));
+        const float degrees = shot->Visual.Rotation + (shot->Visual.RootScale.x < 0 ? 180 : 0);
+        EXPECT_LT(std::cos(degrees * kDegreesToRadians), -0.5f) << side;
+        enemy.Recycle();
+        Run(1);
+    }
+}
+
 TEST_F(TowerKinds, ABloodLaserComesBackFromTheEdgeOfTheScreenOnlyWithRage) {
     TowerBase& rifle = Tower({"T_BloodLaserRifle", "1,1,1,1,5,1,3"}, kMiddle);
     Fight();

@@ -61,7 +61,7 @@ private:
     Ref<Sprite> sprite_;
 };
 
-// Keeps the number on the bullet upright, whichever way it flies.
+// Keeps the number on the bullet upright, whichever way it flies. Its picture stands on its head.
 class SteannHorizontalFlipEffect final : public IBulletRuntimeEffect {
 public:
     void OnSpawn(BulletRuntime& bullet, BulletWorld&) override {
