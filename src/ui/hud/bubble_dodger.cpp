@@ -32,7 +32,7 @@ public:
     // From the plate's lower edge above a speaker to its upper edge below her.
     float speakerHeight = 1.5f;
     // How far it may move, and in what steps it looks.
-    float reach = 4, step = 0.5f;
+    float reach = 3, step = 0.5f;
     // The bars at the top, as a share of the screen's height.
     float topBars = 0.1f;
     // The shop's counter at the bottom, likewise.
@@ -84,7 +84,7 @@ private:
 
         bool operator==(const Obstacle&) const = default;
     };
-    static constexpr float kDragon = 200, kEnemy = 12, kItem = 6, kHabit = 1;
+    static constexpr float kDragon = 200, kOther = 60, kEnemy = 12, kItem = 6, kHabit = 1;
     // For each tile that the speaker is beside the plate, where its tail can't point at her.
     static constexpr float kAside = 20;
 
@@ -112,7 +112,7 @@ private:
         // Who speaks at the same time: the later bubble makes way.
         for (const BubbleDodger* other : World().FindAll<BubbleDodger>()) {
             if (other == this) break;
-            obstacles_.push_back({other->area_, kEnemy});
+            obstacles_.push_back({other->area_, kOther});
         }
         SpawnManager* units = SpawnManager::TryGetExisting();
         if (!units) return;
@@ -195,7 +195,13 @@ private:
             };
             // Most places are too far even if they cover nothing.
             if (costWith(0) >= best) return;
-            const float cost = costWith(CoveredCost({corner.x, corner.y, size.x, size.y}, obstacles_));
+            const float half = tailInset / 2;
+            const Rect tailsWay = isBelow
+                                      ? Rect::FromMinMax({foot.x - half, corner.y + size.y},
+                                                         {foot.x + half, foot.y - speakerHeight})
+                                      : Rect::FromMinMax({foot.x - half, foot.y}, {foot.x + half, corner.y});
+            const float cost = costWith(CoveredCost({corner.x, corner.y, size.x, size.y}, obstacles_) +
+                                        CoveredCost(tailsWay, obstacles_));
             if (cost >= best) return;
             best = cost;
             area_ = {corner.x, corner.y, size.x, size.y};

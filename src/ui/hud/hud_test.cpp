@@ -289,12 +289,16 @@ TEST_F(Hud, TwoWhoSpeakAtOnceCanBothBeRead) {
                       PlayerController::MainPlayer()->Object(), {});
     Run(2);
     SavePicture("bubble_two");
-    const auto plate = [this](const char* speaker) {
-        const auto corners =
-            Find(Format("Bubble_{0}/Body/Bounce/Plate", speaker)).Transform().MakeRect().WorldCorners();
+    const auto plate = [this](const char* speaker, const char* part = "") {
+        const auto corners = Find(Format("Bubble_{0}/Body/Bounce/Plate{1}", speaker, part))
+                                 .Transform()
+                                 .MakeRect()
+                                 .WorldCorners();
         return Rect::FromMinMax(corners[0].XY(), corners[2].XY());
     };
     EXPECT_FALSE(plate("Dragon").Overlaps(plate("Princess")));
+    // Nor does a tail run through the other's words.
+    EXPECT_FALSE(plate("Dragon").Overlaps(plate("Princess", "/Tail")));
 }
 
 TEST_F(Hud, WhatIsSaidAtTheScreensEdgeCanBeRead) {
