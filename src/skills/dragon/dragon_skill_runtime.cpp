@@ -204,6 +204,8 @@ std::optional<std::int32_t> DragonSkillRuntime::RemainingUses() const {
 }
 
 bool DragonSkillRuntime::CanActivate(std::string_view& notice) const {
+    // The fight still goes on around a dragon that has fallen.
+    if (LevelManager::IsRunBeingSettled()) return false;
     const LevelManager* level = LevelManager::TryGetExisting();
     if (!level || !currentSkill->CanUseInLevelState(level->State()))
         notice = StageNoticeOf(*currentSkill);

@@ -2,7 +2,9 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/ui/text/label.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/hud/skill_inventory_system.h"
@@ -153,6 +155,15 @@ TEST_F(DragonSkills, WhatThePortalHasCaughtIsNotBroughtBack) {
     Use();
     ASSERT_EQ(Stored().size(), 2u);
     EXPECT_EQ(Stored().back()->ID(), "T_SapphireWall");
+}
+
+TEST_F(DragonSkills, WhenTheDragonHasFallenNoWallRises) {
+    StartWith("DS_Stonewall");
+    StartQuietFight(*this);
+    Hurt(DragonUnit().Get<TowerBase>(), 1'000'000);
+    Step(2);
+    Use();
+    EXPECT_TRUE(World().FindAll<ObstacleBase>().empty());
 }
 
 }  // namespace
