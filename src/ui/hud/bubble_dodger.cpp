@@ -9,14 +9,16 @@
 #include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "skills/loot/skill_chest.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
 namespace game {
 namespace {
 
 // Sits on the plate of a speech bubble, and keeps it off what the player must see: the dragon and his bar, in
-// a fight the enemies, and the items on the board. It looks for the nearest place above or below the speaker
-// that covers nothing, or as little as can be, from where its tail can point at her, and stays on the screen.
+// a fight the enemies, after it the chests, and the items on the board. It looks for the nearest place above
+// or below the speaker that covers nothing, or as little as can be, from where its tail can point at her, and
+// stays on the screen.
 class BubbleDodger : public Component {
 public:
     // After the layout has followed the text.
@@ -25,6 +27,9 @@ public:
     Ref<SceneObject> tail;
     // All in tiles. The bar lies on the dragon's upper edge.
     float gap = 0.08f, barHeight = 0.2f;
+    // The arrow stands above it.
+    Vector2 chestSize{1.2f, 1.2f};
+    float chestArrow = 0.6f;
     // The tail stays this far from the plate's round corners.
     float tailInset = 0.36f;
     // As many times its usual length.
@@ -114,6 +119,13 @@ private:
             if (other == this) break;
             obstacles_.push_back({other->area_, kOther});
         }
+        if (LevelManager::CurrentState() == LevelState::Loot)
+            for (const SkillChest* chest : World().FindAll<SkillChest>()) {
+                const Vector2 middle = chest->Transform().Position().XY();
+                obstacles_.push_back({Rect::FromMinMax(middle - chestSize / 2,
+                                                       middle + chestSize / 2 + Vector2{0, chestArrow}),
+                                      kEnemy});
+            }
         SpawnManager* units = SpawnManager::TryGetExisting();
         if (!units) return;
         const auto add = [this](const FieldItem* item) {
@@ -249,6 +261,8 @@ REGISTER_TYPE(BubbleDodger)
     .Field("tail", &BubbleDodger::tail)
     .Field("gap", &BubbleDodger::gap)
     .Field("barHeight", &BubbleDodger::barHeight)
+    .Field("chestSize", &BubbleDodger::chestSize)
+    .Field("chestArrow", &BubbleDodger::chestArrow)
     .Field("tailInset", &BubbleDodger::tailInset)
     .Field("longestTail", &BubbleDodger::longestTail)
     .Field("speakerHeight", &BubbleDodger::speakerHeight)

@@ -18,6 +18,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/setup/custom_difficulty_selection_panel.h"
 #include "run/waves/spawn_manager.h"
+#include "skills/loot/skill_chest.h"
 #include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -25,6 +26,7 @@
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
 #include "testing/play_texts.h"
 #include "testing/play_units.h"
 #include "tutorials/dialogue/dialogue_panel.h"
@@ -279,6 +281,25 @@ TEST_F(Hud, ASpeechBubbleAtRestMakesWayForWhatIsPutBeneathIt) {
     PutTower(*this, "T_Pistol", *covered);
     Run(0.5);
     EXPECT_FALSE(hides(AimAtCell(*covered).Pixel(World())));
+}
+
+TEST_F(Hud, ASpeechBubbleLeavesTheChestInSight) {
+    StartOnOpenBoard(*this);
+    SkipToLoot(*this);
+    PlayerController& princess = *PlayerController::MainPlayer();
+    princess.TeleportTo({-4, 1});
+    SkillChest& chest = Find<SkillChest>();
+    for (const Vector2 beside : {Vector2{-0.8f, 1.3f}, {0.9f, 1.2f}, {1.2f, 0.6f}}) {
+        SCOPED_TRACE(beside.x);
+        chest.Transform().SetPosition(princess.BodyPosition() + beside);
+        Find<DialoguePanel>().StopAllTracks();
+        Find<DialoguePanel>().ShowLine("Test", "Still asleep? Good.", princess.Object(), {});
+        Run(1.5);
+        const auto corners = Find("Bubble_Test/Body/Bounce/Plate").Transform().MakeRect().WorldCorners();
+        EXPECT_FALSE(
+            Rect::FromMinMax(corners[0].XY(), corners[2].XY()).Contains(chest.Transform().Position().XY()));
+    }
+    SavePicture("bubble_chest");
 }
 
 TEST_F(Hud, TwoWhoSpeakAtOnceCanBothBeRead) {
