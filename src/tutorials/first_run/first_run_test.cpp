@@ -573,6 +573,21 @@ TEST_F(FirstRun, NoTooltipOfAUnitCoversThePopup) {
     EXPECT_GE(World().FindAll<TowerBase>().size(), 6u);
 }
 
+// The pointer still rests on what was bought, whose tooltip goes to the other side for the new page.
+TEST_F(FirstRun, ThePopupDoesNotStayOverTheBoardForATooltipThatHasMadeWay) {
+    Begin();
+    for (const char* step : {"旋转物品指引", "规划防线"}) {
+        SCOPED_TRACE(step);
+        FollowTo(step);
+        Run(1);
+        ASSERT_TRUE(TooltipManager::Instance()->CurrentTooltipDisplayer());
+        const Rect box = PopupBox();
+        MoveTo(Aim::OnScreen({1, 1}));
+        Run(1);
+        EXPECT_NEAR(box.x, PopupBox().x, 2);
+    }
+}
+
 TEST_F(FirstRun, ASurvivorRunBeginsWithoutTheStory) {
     StartAtTitle(*this, {}, true);
     GameBlackBoard::Instance()->SetGameMode(EGameMode::Survivor);

@@ -22,6 +22,7 @@
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/widgets/joystick/virtual_joystick.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace game {
@@ -56,6 +57,8 @@ constexpr float kShopCounter = 256;
 constexpr float kSidewaysCost = 10;
 // A page that is too tall to stand above the stick covers as little of it as it can.
 constexpr float kStickCost = 3;
+// Farther than a sign bobs.
+constexpr float kJump = 100;
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
@@ -160,10 +163,14 @@ Vector2 Popup::FindWayClear() {
         return std::ranges::none_of(taken, [&](const Rect& other) { return place.Overlaps(other); });
     };
     // The signs on the board bob up and down. It moves out of their way once, and comes back when something
-    // goes.
+    // goes, or jumps, as a tooltip that makes way for it.
     const Rect stick = PlaceOfStick(World(), *canvas);
-    const std::size_t count = taken.size() + (stick.width > 0 ? 1 : 0);
-    const bool hasChanged = std::exchange(thingsToRead_, count) != count;
+    std::vector<Rect> seen = taken;
+    if (stick.width > 0) seen.emplace_back();
+    const bool hasChanged = !std::ranges::equal(seen, thingsToRead_, [](const Rect& now, const Rect& before) {
+        return Distance(now.Center(), before.Center()) < kJump;
+    });
+    thingsToRead_ = std::move(seen);
     if (!hasChanged && isClear({home.x + goal_.x, home.y + goal_.y, home.width, home.height})) return goal_;
     goal_ = {};
     if (isClear(home) && !home.Overlaps(stick)) return goal_;
@@ -206,7 +213,7 @@ void Popup::Setup(const Contents& contents) {
     buttonContainer->SetActive(contents.showButton);
     SetupTriangle(contents.showTriangle);
     rect.SetAnchoredPosition(rect.AnchoredPosition() - std::exchange(shift_, {}));
-    thingsToRead_ = 0;
+    thingsToRead_.clear();
     isNew_ = true;
     Layouts::RebuildNow(Object());
 }

@@ -3,6 +3,7 @@
 #include "core/prelude.h"
 #include "engine/base/color.h"
 #include "engine/base/event.h"
+#include "engine/base/rect.h"
 #include "engine/scene/component.h"
 
 namespace engine {
@@ -91,7 +92,8 @@ private:
     float ownWidth_ = 0;
     // How far it is from its place, and how far it will be.
     Vector2 shift_, goal_;
-    std::size_t thingsToRead_ = 0;
+    // When it last looked.
+    std::vector<Rect> thingsToRead_;
     // It stands clear when it comes, and glides when something comes up later.
     bool isNew_ = false;
 };
