@@ -17,6 +17,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/endless_level_manager.h"
 #include "save/save_manager.h"
 #include "skills/catalogue/global_bonus_skills.h"
@@ -91,13 +92,18 @@ std::vector<ItemRarityToWeight> WithLoyaltyBonuses(std::vector<ItemRarityToWeigh
     return weights;
 }
 
+// A survivor's only weapon is the gun in her hand, and she can't hold a guard.
+bool IsGunForPlayer(const std::string& id) {
+    const auto record = GameBlackBoard::Instance()->GetTowerData(id);
+    return record && record->IsGun() &&
+           (!SurvivorWeaponSlot::IsSurvivorMode() || SurvivorWeaponSlot::IsEquippable(record.Get()));
+}
+
 bool PlayerOwnsGun() {
     const auto* combinations = CombinationManager::TryGetExisting();
     if (!combinations) return false;
     return std::ranges::any_of(combinations->PlayerTakenUnits, [](const Ref<CombinableUnit>& unit) {
-        if (!unit) return false;
-        const auto record = GameBlackBoard::Instance()->GetTowerData(unit->ID());
-        return record && record->IsGun();
+        return unit && IsGunForPlayer(unit->ID());
     });
 }
 
@@ -320,7 +326,7 @@ ShopItem* ShopItemPool::SpawnRandomTower() {
     IdSet guns, fighters;
     for (const std::string& id : towers) {
         const auto record = GameBlackBoard::Instance()->GetTowerData(id);
-        if (record && record->IsGun()) guns.Add(id);
+        if (IsGunForPlayer(id)) guns.Add(id);
         if (record && record->IsWall <= 0) fighters.Add(id);
     }
     // Traps alone don't win a fight: whoever has nothing that shoots is offered something that does.

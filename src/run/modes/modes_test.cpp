@@ -431,6 +431,22 @@ TEST_F(Modes, ASurvivorsGunObeysTheDifficultyFromTheMomentSheHoldsIt) {
     EXPECT_FLOAT_EQ(gun.ReadPropertyValue(EUnitProperty::AttackRange), gun.Data()->AttackRange * 0.7f);
 }
 
+TEST_F(Modes, WithoutAGunThatASurvivorCanHoldEveryShopOffersOne) {
+    StartRun(EGameMode::Survivor);
+    Find<ShopItemPool>().AddTokenTags(std::array{EItemTag::Guard});
+    // It shoots by itself, but not in her hand.
+    DropIntoTray(*this, "T_StdSentry");
+    const auto isForHer = [](const Ref<ShopSlot>& slot) {
+        return slot->ShopItem() && Slot().CanEquip(slot->ShopItem()->ID());
+    };
+    int without = 0;
+    for (int shops = 0; shops < 100; ++shops) {
+        Find<ShopController>().RefreshAllShopItems();
+        without += std::ranges::none_of(Find<ShopController>().Slots(), isForHer);
+    }
+    EXPECT_EQ(without, 0);
+}
+
 TEST_F(Modes, SkillsForThePrincessesWeaponStrengthenASurvivorsGun) {
     StartRun(EGameMode::Survivor);
     HandOver("T_Pistol");
