@@ -237,17 +237,32 @@ TEST_F(UnlockWindows, AnItemSaysWhenNoTokenOfThePlayersBringsItToTheShop) {
     for (const auto& [id, isMissing] : isTold) EXPECT_NE(sold.Contains(id), isMissing) << id;
 }
 
-// There are some sixty of them.
-TEST_F(UnlockWindows, EachNotchOfTheWheelBringsTheNextItem) {
-    Arrive(0);
-    const ScrollView& list = *Open<UnlockerItemList>().scrollRect;
-    const auto heightOf = [&](int card) { return list.Content()->Child(card).Transform().Position().y; };
-    const float top = heightOf(0);
-    MoveTo(list);
-    for (int card = 1; card < 4; ++card) {
+// There are some sixty items.
+TEST_F(UnlockWindows, EachNotchOfTheWheelBringsTheNextCard) {
+    StartInFullCamp(*this, true, 0);
+    const auto openCollection = [this](Mode mode) -> UnlockWindow& {
+        CollectionUnlockPanel& window = *CollectionUnlockPanel::FindOrCreate(mode);
+        window.Open();
+        Run(0.6);
+        return window;
+    };
+    const std::function<UnlockWindow&()> windows[] = {
+        [&]() -> UnlockWindow& { return Open<UnlockerItemList>(); },
+        [&]() -> UnlockWindow& { return Open<SkillBondUnlockerItemList>(); },
+        [&]() -> UnlockWindow& { return Open<WeaponSkillUnlockerPanel>(); },
+        [&]() -> UnlockWindow& { return openCollection(Mode::CharacterWeapon); },
+        [&]() -> UnlockWindow& { return openCollection(Mode::Token); }};
+    for (const auto& open : windows) {
+        const ScrollView& list = *open().scrollRect;
+        SCOPED_TRACE(list.Object().Path());
+        const auto heightOf = [&](int card) { return list.Content()->Child(card).Transform().Position().y; };
+        const float top = heightOf(0);
+        MoveTo(list);
         Wheel(-1);
         Run(0.2);
-        EXPECT_NEAR(heightOf(card), top, 0.01f);
+        EXPECT_NEAR(heightOf(1), top, 0.01f);
+        PressKey(key::kEscape);
+        Run(0.6);
     }
 }
 
