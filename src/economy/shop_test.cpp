@@ -533,6 +533,24 @@ TEST_F(Shop, WhatThePlayerOwnsDrawsItsKindAndItsPartners) {
     EXPECT_GT(oddsAgainstTheSpring("T_Pistol"), pistol);
 }
 
+// Nearly all that a player owns before his first token is normal, and would keep the new family out of his
+// shops.
+TEST_F(Shop, AFamilyWhoseTokenIsNewIsOfferedNotMuchLessThanWhatThePlayerHas) {
+    Open();
+    for (const char* id : {"T_Pistol", "T_Pistol", "T_Revolver", "T_Revolver", "T_AK47", "P_VortexVane",
+                           "P_AlloyArmorPlate", "T_ShotGun"})
+        PutUnitNear(*this, id, {});
+    Store().ExitShop();
+    Run(0.5);
+    for (const char* id : {"P_PoisonPowder", "P_FrostGem", "P_ExplosiveGunpowder", "P_IronThorn"}) {
+        ShopItemPool::IdSet pair;
+        pair.Add(id);
+        pair.Add("P_Spring");
+        const std::vector<float> weights = Store().ItemPool()->GetOfferWeights(pair);
+        EXPECT_GT(weights[0], 0.6f * weights[1]) << id;
+    }
+}
+
 TEST_F(Shop, RaritiesAreDrawnByTheirWeightsWhateverTheirNumberOfItems) {
     Open();
     ShopItemPool& pool = *Store().ItemPool();
