@@ -113,9 +113,17 @@ void Coin::Fly() {
     body_->SetSimulated(false);
     const Vector3 middle =
         (Transform().Position() + targetPosition_) / 2 + Vector3(0, RandomIn(curveStrength));
-    FollowPath(Transform(), {middle, targetPosition_}, flyTime).SetEase(Ease::InQuad).OnComplete([this] {
-        Arrive();
-    });
+    // The counter hangs on the camera, which may follow the princess meanwhile.
+    const auto counterPlace = [] {
+        const auto* generator = CoinGenerator::TryGetExisting();
+        return generator ? generator->GetUIWorldPosition() : Vector3{};
+    };
+    FollowPath(Transform(), {middle, targetPosition_}, flyTime)
+        .SetEase(Ease::InQuad)
+        .OnUpdate([this, counterPlace, before = counterPlace()] {
+            Transform().SetPosition(Transform().Position() + counterPlace() - before);
+        })
+        .OnComplete([this] { Arrive(); });
 }
 
 void Coin::Arrive() {

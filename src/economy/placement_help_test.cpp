@@ -3,6 +3,7 @@
 #include "economy/combination_displays.h"
 #include "economy/combination_manager.h"
 #include "economy/currency_manager.h"
+#include "economy/pickups.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
 #include "economy/wallet_counters.h"
@@ -103,6 +104,25 @@ TEST_F(Crystal, OfAKilledEnemyFliesToTheCounter) {
     EXPECT_EQ(wallet.Currency(), 0);
     EXPECT_TRUE(RunUntil([&] { return wallet.Currency() == wallet.dropAmount; }, 4));
     EXPECT_EQ(Find<CurrencyUI>().currencyLabel->Text(), ToText(wallet.dropAmount));
+}
+
+using CoinFlight = PlayFixture;
+
+TEST_F(CoinFlight, EndsAtTheCounterWhereverThePrincessWalks) {
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    for (const char key : {'w', 'a', 's', 'd'}) {
+        CoinManager::Instance()->GetCoinWithAnimation(ECoinSpawnPos::Player, 1);
+        HoldKey(key);
+        float distance = 0;
+        while (const Coin* coin = World().FindFirst<Coin>()) {
+            const Vector3 counter = CoinGenerator::Instance()->GetUIWorldPosition();
+            distance = Distance(coin->Transform().Position().XY(), counter.XY());
+            Step();
+        }
+        ReleaseKey(key);
+        EXPECT_LT(distance, 0.5) << key;
+    }
 }
 
 TEST_F(Crystal, TheCampKeepsAllThatWereSaved) {
