@@ -321,7 +321,11 @@ void GridUnitPlaceHolder::UpdateDragVelocity() {
 }
 
 void GridUnitPlaceHolder::UpdateDragUnitPos() {
-    if (CheckAllCellsCanPlace()) {
+    if (IsAimedAtPrincess()) {
+        // She takes it, whatever the tiles round her would do.
+        ClearTargets();
+        targetPos = modifiedMousePos();
+    } else if (CheckAllCellsCanPlace()) {
         targetPos = GetSnappedCenter();
     } else {
         targetTiles.clear();

@@ -152,6 +152,8 @@ private:
     bool CheckAllCellsCanPlaceAsNormal();
     bool CheckAllCellsCanPlaceAsObstacle();
     void ResetCanPlaceColor();
+    // In survivor mode: a release would put the held gun into her hands.
+    bool IsAimedAtPrincess() const;
     bool IsObstacleCleanerHeld() const;
     std::vector<GridTile*> GetOverlayTiles(const GridCellsGroup& footprint) const;
     std::vector<GridUnit*> GetOverlayUnits(const GridCellsGroup& footprint) const;

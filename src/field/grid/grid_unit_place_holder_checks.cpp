@@ -19,6 +19,7 @@
 #include "field/grid/storage_combination_target_query.h"
 #include "field/obstacles/obstacle_placement_rules.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "skills/night_market_piggy_bank.h"
 
 #include <algorithm>
@@ -70,6 +71,14 @@ Vector2 GridUnitPlaceHolder::GetSnappedCenter() const {
         if (GetHitTile(*dragCellsGroup, cell))
             return GetHitTilePosByCellPos(cell) - cell.ToFloat() - dragCellsGroup->BottomLeftOffset();
     return dragCellsGroup->Center();
+}
+
+// What she can't hold is dropped as if she weren't there.
+bool GridUnitPlaceHolder::IsAimedAtPrincess() const {
+    const SurvivorWeaponSlot* slot =
+        SurvivorWeaponSlot::IsSurvivorMode() ? SurvivorWeaponSlot::Current() : nullptr;
+    return slot && slot->CanEquip(GridUnitManager::GetUnitID(selectedUnit.Get())) &&
+           slot->IsPointerOverPlayer();
 }
 
 bool GridUnitPlaceHolder::IsObstacleCleanerHeld() const {
@@ -164,7 +173,7 @@ void GridUnitPlaceHolder::CollectStorageBoxOverlapCombinableUnits(std::vector<Co
 bool GridUnitPlaceHolder::TryGetCurrentPreviewFootprintGridPositions(
     std::vector<Vector2Int>& positions) const {
     const GridMapManager* board = GridMapManager::TryGetExisting();
-    if (!selectedUnit || !dragCellsGroup || !board) return false;
+    if (!selectedUnit || !dragCellsGroup || !board || IsAimedAtPrincess()) return false;
     const std::vector<GridTile*> tiles = GetOverlayTiles(*dragCellsGroup);
     if (std::ssize(tiles) != dragCellsGroup->CellsCount()) return false;
     for (const GridTile* tile : tiles)
@@ -232,7 +241,7 @@ StorageBoxItem* GridUnitPlaceHolder::FindStoredPartner() const {
 }
 
 CombinableUnit* GridUnitPlaceHolder::FindCombinationPartner() const {
-    if (!isSelected || !selectedUnit) return nullptr;
+    if (!isSelected || !selectedUnit || IsAimedAtPrincess()) return nullptr;
     if (const StorageBoxItem* stored = FindStoredPartner()) return stored->CombinableUnit();
     return targetTiles.empty() ? nullptr : FindCoveredPartner();
 }

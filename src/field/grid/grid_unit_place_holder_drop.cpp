@@ -154,11 +154,8 @@ void GridUnitPlaceHolder::OccupyTargetTiles() {
 }
 
 bool GridUnitPlaceHolder::TryHandleSurvivorEquip() {
-    SurvivorWeaponSlot* slot = SurvivorWeaponSlot::IsSurvivorMode() ? SurvivorWeaponSlot::Current() : nullptr;
-    // What she can't hold is dropped as if she weren't there.
-    if (!slot || !slot->CanEquip(GridUnitManager::GetUnitID(selectedUnit.Get())) ||
-        !slot->IsPointerOverPlayer())
-        return false;
+    if (!IsAimedAtPrincess()) return false;
+    SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current();
     ResetSelectState();
     if (slot->TryEquip(selectedUnit.Get())) {
         ResetDragState();

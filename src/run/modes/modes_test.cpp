@@ -17,6 +17,8 @@
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
+#include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
@@ -44,6 +46,7 @@
 #include "testing/play_units.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_views.h"
+#include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/recipe_help/recipe_rows.h"
 #include "ui/settlement/settlement_item_hint.h"
 #include "ui/settlement/settlement_panel.h"
@@ -327,6 +330,29 @@ TEST_F(Modes, ASurvivorTakesGunsFromAnywhereButNeverOnCredit) {
     EXPECT_EQ(SurvivorWeaponSlot::Current(), nullptr);
     EXPECT_EQ(StoredCount(), 2u);
     EXPECT_NE(Princess().Object().TryGetBelow<WeaponBase>(true), nullptr);
+}
+
+// What she would take lands on no tile and combines with nobody, so neither may be promised.
+TEST_F(Modes, ASurvivorIsPromisedNoCombinationWhereSheTakesTheGun) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_AK47");
+    const Vector2 beside = Princess().BodyPosition() - Vector2{1, 0};
+    ASSERT_NE(BuyOnto(*this, "T_Pistol", beside), nullptr);
+    const GridTile& tile = *Board().GetTileByWorldPos(beside);
+    const QuickCombinePreviewPanel& preview = *Find<QuickCombinePreviewManager>().previewPanel;
+    StockShop(*this, {"T_Pistol"});
+    BeginDrag(*ShopSlotAt(0).GridUnit());
+    for (const bool isOverHer : {false, true}) {
+        DragTo(Aim::InWorld(beside + Vector2{isOverHer ? 0.3f : -0.2f, 0}));
+        Run(1);
+        EXPECT_EQ(Slot().IsPointerOverPlayer(), isOverHer);
+        EXPECT_EQ(preview.IsShowing(), !isOverHer);
+        EXPECT_EQ(tile.placeMark->IsEnabled(), !isOverHer);
+    }
+    Drop();
+    Run(0.5);
+    EXPECT_EQ(HeldId(), "T_Pistol");
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitAtSpot(beside)), "T_Pistol");
 }
 
 TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
