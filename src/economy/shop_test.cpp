@@ -434,9 +434,16 @@ TEST_F(Shop, ARescuedUnitIsRepairedForCoinsOrStaysInTheTray) {
     item.SetStoredResources(4, 0);
     item.MarkAsWarpPortalDestroyed();
     const Vector2 spot = FreeSpot();
-    Drag(item, Aim::InWorld(spot));
+    EXPECT_TRUE(item.repairBadge->IsActive());
+    BeginDrag(item);
+    DragTo(Aim::InWorld(spot));
+    // Nothing of it stays behind in the tray.
+    for (const auto* part : item.Object().GetAllBelow<SpriteRenderer>())
+        EXPECT_FALSE(part->IsActiveAndEnabled()) << part->Name();
+    Drop();
     Run(4);
     EXPECT_EQ(UnitAtSpot(spot), nullptr);
+    EXPECT_TRUE(item.repairBadge->IsActive());
 
     Coins().SetCoin(3);
     Drag(item, Aim::InWorld(spot));

@@ -137,6 +137,8 @@ void StorageBoxGridUnit::SetShown(bool isShown) {
     if (SR()) SR()->SetEnabled(isShown);
     if (SpriteRenderer* cells = CellsGroup()->SR())
         cells->SetEnabled(isShown && !CellsGroup()->hideCellVisuals);
+    if (const Ref<SceneObject>& badge = Item().repairBadge)
+        badge->SetActive(isShown && Item().WasWarpPortalDestroyed());
 }
 
 void StorageBoxGridUnit::SetInTray(bool isInTray) {
