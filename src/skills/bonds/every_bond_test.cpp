@@ -203,8 +203,10 @@ const std::vector<SkillTrial> kBondTrials{
              return true;
          };
          if (s.SecondsWhile(lives, 3) < 3) return -1;
-         s.Touch();
+         s.StandAt(Stage::PlaceOf(s.Item()) + Vector2{0, 1});
+         s.game.HoldKey(key::kDown);
          s.SecondsWhile(lives, 90);
+         s.game.ReleaseKey(key::kDown);
          return !lives();
      },
      .expected = &Happens},
