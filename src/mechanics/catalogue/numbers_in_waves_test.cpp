@@ -218,7 +218,8 @@ TEST_F(NumbersInWaves, EachOfAGunMakesADifferenceOrHasAReason) {
             });
             if (!needsMore) silent.push_back(i);
         }
-        constexpr int kBoards = 4;
+        // Only what none has shown goes on to the next one.
+        constexpr int kBoards = 8;
         for (int board = 0; board < kBoards && !silent.empty(); ++board) {
             const FightOutcome usual = Play(tower, board);
             const auto isFelt = [&](std::size_t place) {
