@@ -574,6 +574,22 @@ TEST_F(Princess, ShootsTheNearestEnemyUntilAnotherIsClicked) {
     EXPECT_TRUE(IsHurt(far));
 }
 
+TEST_F(Princess, AimsAtWhomIsClickedWhereverHeIsDrawn) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, "Gun");
+    Her().TeleportTo({-3, 0});
+    for (const char* trait : {"GE_ET_Fly", "GE_ET_Giant"}) {
+        EnemyBase& enemy = PutDummy(*this, {2, 2});
+        GiveTrait(enemy, trait);
+        Run(0.5);
+        const Bounds drawn = enemy.Sr()->Bounds();
+        Click(Aim::InWorld(drawn.center + Vector3{0, drawn.extents.y * 0.9f}));
+        EXPECT_EQ(PrincessWeapon().ManualLockedTarget(), &enemy.Object()) << trait;
+        enemy.Recycle();
+        Step(2);
+    }
+}
+
 TEST_F(Princess, ShootsAsSoonAfterOthersHaveKilledManyOfHerTargetsAsAfterOne) {
     StartOnOpenBoard(*this);
     StartQuietFight(*this, "Gun");

@@ -7,6 +7,7 @@
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime.h"
+#include "field/enemies/presentation/enemy_view_controller.h"
 #include "field/entities/unit.h"
 #include "field/physics2d/light_collider.h"
 #include "presentation/effects/force_wave_effect.h"
@@ -63,10 +64,12 @@ bool IsSet(const BulletVisualEffectConfig& config) {
 Vector3 PositionOf(const BulletVisualEffectRequest& request) {
     const BulletVisualEffectConfig& config = request.Config;
     Vector3 place = request.BulletPosition;
-    if (config.PositionMode == BulletEffectPositionMode::HitPoint && !IsNearZero(request.HitPosition))
-        place = request.HitPosition;
+    if (config.PositionMode == BulletEffectPositionMode::HitPoint) {
+        if (!IsNearZero(request.HitPosition)) place = request.HitPosition;
+        place += request.TargetOffset;
+    }
     if (config.PositionMode == BulletEffectPositionMode::TargetCenter && request.TargetObject)
-        place = request.TargetObject->Transform().Position();
+        place = request.TargetObject->Transform().Position() + request.TargetOffset;
     return Vector3{place.XY(), request.WorldZ + config.ZOffset} + config.PositionOffset;
 }
 
@@ -93,6 +96,12 @@ Vector3 ScaleOf(const BulletVisualEffectRequest& request) {
     return request.Config.ObjectTemplate->Transform().LocalScale() * multiplier;
 }
 
+// Shots fly over the ground and strike a flier where he casts his shadow.
+Vector2 OffsetOf(const SceneObject* target) {
+    const auto* view = target ? target->TryGet<EnemyViewController>() : nullptr;
+    return view ? view->BodyOffset() : Vector2();
+}
+
 }  // namespace
 
 BulletEffectManager* BulletEffectManager::Instance() {
@@ -105,11 +114,11 @@ BulletEffectManager* BulletEffectManager::Instance() {
 SceneObject* BulletEffectManager::PlayImpact(const BulletRuntime& bullet, const BulletHitContext& hit) {
     if (!bullet.Template) return nullptr;
     const BulletVisualEffectConfig& own = bullet.Template->impactVisual;
-    return Play({IsSet(own)
-                     ? own
-                     : BulletVisualEffectConfig::CreateImpact(bullet.Visual.ExplosionObjectTemplate.Get()),
-                 &bullet, bullet.WorldPosition(), hit.HitPosition, hit.TargetObject, hit.BulletDirection,
-                 bullet.Visual.RootScale, bullet.Visual.WorldZ});
+    return Play(
+        {IsSet(own) ? own
+                    : BulletVisualEffectConfig::CreateImpact(bullet.Visual.ExplosionObjectTemplate.Get()),
+         &bullet, bullet.WorldPosition(), hit.HitPosition, hit.TargetObject, OffsetOf(hit.TargetObject),
+         hit.BulletDirection, bullet.Visual.RootScale, bullet.Visual.WorldZ});
 }
 
 SceneObject* BulletEffectManager::PlayAreaPulse(const BulletRuntime& bullet) {
@@ -122,6 +131,7 @@ SceneObject* BulletEffectManager::PlayAreaPulse(const BulletRuntime& bullet) {
                  bullet.WorldPosition(),
                  {},
                  nullptr,
+                 {},
                  bullet.Motion.Direction,
                  bullet.Visual.RootScale,
                  bullet.Visual.WorldZ});

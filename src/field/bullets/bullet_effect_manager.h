@@ -15,6 +15,8 @@ struct BulletVisualEffectRequest {
     Vector3 BulletPosition;
     Vector3 HitPosition;
     SceneObject* TargetObject = nullptr;
+    // From where the target stands to where it is drawn.
+    Vector2 TargetOffset;
     Vector2 BulletDirection;
     Vector3 RootScale;
     float WorldZ = 0;

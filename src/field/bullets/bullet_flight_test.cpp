@@ -5,6 +5,7 @@
 #include "combat/statuses/projectile_status_service.h"
 #include "engine/base/log.h"
 #include "engine/render/sprite.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/scene/layers.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "field/bullets/bullet_runtime_effects.h"
@@ -46,6 +47,17 @@ TEST_F(BulletFlight, NoSpeedCarriesAShotThroughAThinEnemyAtTwentyFramesASecond) 
         EXPECT_EQ(Lost(*row[2]), 10 * shots) << speed;
         EXPECT_EQ(Lost(*row[0]), 0) << speed;
     }
+}
+
+TEST_F(BulletFlight, AShotBurstsOnTheBodyOfAFlierAndNotOnHisShadow) {
+    EnemyBase& flier = Dummy();
+    GiveTrait(flier, "GE_ET_Fly");
+    Run(0.2);
+    Shoot();
+    ASSERT_TRUE(RunUntil([this] { return TryFind("FX_Hit(Clone)") != nullptr; }));
+    const float burst = Find("FX_Hit(Clone)").Transform().Position().y;
+    EXPECT_NEAR(burst, flier.Sr()->Bounds().center.y, 0.1f);
+    EXPECT_GT(burst, flier.Transform().Position().y + 0.2f);
 }
 
 TEST_F(BulletFlight, WhatIsFiredWhileTimeStandsStillWaitsWithItsDamage) {

@@ -103,7 +103,7 @@ void EnemyBodyView::HandleDamaged(const DamageInfo& hit) {
     if (!TryTakeHitPresentation()) return;
     if (!isFrozen_) Effects().PlayHitPresentation(hit.damageType, Clock().Time());
     if (ParticleManager* particles = ParticleManager::TryGetExisting())
-        particles->PlayOneShot(ParticleEffectId::OnEnemyHit, Transform().Position().XY());
+        particles->PlayOneShot(ParticleEffectId::OnEnemyHit, (body ? *body : Transform()).Position().XY());
     if (std::exchange(lastHitSoundFrame, Clock().Frame()) != Clock().Frame())
         Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Enemy_Enemy_OnHit);
 }

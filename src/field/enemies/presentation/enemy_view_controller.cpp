@@ -106,6 +106,23 @@ void EnemyViewController::StopAllEffects() {
     if (weaponView_) weaponView_->StopAllEffects();
 }
 
+Vector2 EnemyViewController::BodyOffset() const {
+    const engine::Transform* body = bodyView_ ? bodyView_->BodyRoot() : nullptr;
+    return body ? (body->Position() - Transform().Position()).XY() : Vector2();
+}
+
+bool EnemyViewController::IsDrawnAt(Vector2 point) const {
+    const engine::Transform* body = bodyView_ ? bodyView_->BodyRoot() : nullptr;
+    if (!body) return false;
+    // The corners of these pictures are empty.
+    return std::ranges::any_of(body->Object().GetAllBelow<SpriteRenderer>(), [&](const SpriteRenderer* part) {
+        const Bounds box = part->Bounds();
+        const Vector2 away = point - box.center.XY();
+        return part->IsActiveAndEnabled() && box.extents.x > 0 && box.extents.y > 0 &&
+               Vector2{away.x / box.extents.x, away.y / box.extents.y}.SquaredLength() <= 1;
+    });
+}
+
 bool EnemyViewController::TryGetRangedBulletSpawnPosition(Vector3& position) const {
     position = {};
     return weaponView_ && weaponView_->TryGetBulletSpawnPosition(position);

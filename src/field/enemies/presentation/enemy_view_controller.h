@@ -40,6 +40,10 @@ public:
     void PlayAttackEffect(EnemyAttackType type);
     void StopAllEffects();
 
+    // From the place where it stands to where its body is drawn: a flier hovers over his shadow.
+    Vector2 BodyOffset() const;
+    // Whether the point lies on its body, or on anything that it wears or holds.
+    bool IsDrawnAt(Vector2 point) const;
     // False without a weapon that has a muzzle.
     bool TryGetRangedBulletSpawnPosition(Vector3& position) const;
     bool IsEmpoweredGlowFullyVisible() const;

@@ -10,6 +10,7 @@
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/window/screen.h"
 #include "field/enemies/enemy_base.h"
+#include "field/enemies/presentation/enemy_view_controller.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -50,6 +51,8 @@ constexpr float kReferenceScreenSide = 720;
 // An enemy this near to the pointer counts as under it: pixels, but at least the world radius.
 constexpr float kEnemyReachPixels = 12, kLeastEnemyReach = 0.25f;
 constexpr float kPointRadius = 0.01f;
+// No enemy is drawn farther than this from the circle that is hit.
+constexpr float kLargestEnemy = 1.5f;
 
 std::optional<LevelState> CurrentLevelState() {
     const LevelManager* level = LevelManager::TryGetExisting();
@@ -403,7 +406,8 @@ void OverlayMouseInputManager::RefreshEnemyHover(const Collider* candidate) {
     _enemyCrosshairVisible = true;
 }
 
-// An enemy that really lies under the point wins over a nearer one that is only within reach.
+// An enemy that really lies under the point wins over a nearer one that is only within reach. He lies where
+// he is drawn, too: a flier hovers over the circle that is hit, and a giant stands out of it.
 EnemyBase* OverlayMouseInputManager::FindEnemyUnderPointer() {
     const Camera* camera = World().Module<Cameras>().Main();
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
@@ -415,15 +419,20 @@ EnemyBase* OverlayMouseInputManager::FindEnemyUnderPointer() {
     const float unitsPerPixel = 2 * camera->halfHeight / std::max(camera->PixelRect().height, 1.0f);
     const float reach =
         std::max(camera->isOrthographic ? kEnemyReachPixels * unitsPerPixel : 0, kLeastEnemyReach);
-    physics->Queries().OverlapCircle(point, reach, LayerMask{Layers::kEnemy}, _enemyPointerHits);
+    physics->Queries().OverlapCircle(point, std::max(reach, kLargestEnemy), LayerMask{Layers::kEnemy},
+                                     _enemyPointerHits);
 
     EnemyBase* best = nullptr;
     std::pair<bool, float> bestRank;
     for (const Ref<LightCollider2D>& collider : _enemyPointerHits) {
         auto* enemy = collider ? collider->Object().TryGetAbove<EnemyBase>() : nullptr;
         if (!CanLockEnemy(enemy)) continue;
-        const std::pair rank(!LightCollisionUtility::OverlapCircle(point, kPointRadius, collider.Get()),
-                             (enemy->Transform().Position().XY() - point).SquaredLength());
+        const EnemyViewController* view = enemy->ViewController();
+        const bool isUnderPoint = LightCollisionUtility::OverlapCircle(point, kPointRadius, collider.Get()) ||
+                                  (view && view->IsDrawnAt(point));
+        if (!isUnderPoint && !LightCollisionUtility::OverlapCircle(point, reach, collider.Get())) continue;
+        const Vector2 middle = enemy->Transform().Position().XY() + (view ? view->BodyOffset() : Vector2());
+        const std::pair rank(!isUnderPoint, (middle - point).SquaredLength());
         if (best && rank >= bestRank) continue;
         best = enemy;
         bestRank = rank;
