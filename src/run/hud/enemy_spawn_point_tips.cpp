@@ -99,6 +99,8 @@ void EnemySpawnPointTipUI::OnPointerEnter(PointerEvent*) {
     if (pointer && !pointer->GameplayInputEnabled()) return;
     if (tipLabel) {
         const float x = WorldToScreen(CameraOf(Transform()), Transform().Position()).x;
+        // The marker of another side may stand where the words are.
+        Object().MoveToEnd();
         tipLabel->SetActive(true);
         MobileSideHintLayout::Place(tipLabel.Get(), &Object(), x < World().Module<Screen>().Size().x / 2);
     }

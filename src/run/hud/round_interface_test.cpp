@@ -168,6 +168,22 @@ TEST_F(RoundInterface, ATapKeepsAMarkersHintUntilTheNextTouch) {
     EXPECT_FALSE(isHintShownAfterTap(Aim::OnScreen({640, 700})));
 }
 
+TEST_F(RoundInterface, NoOtherMarkerLiesOnAMarkersHint) {
+    Run(1);
+    const Vector2 away = Find<EnemySpawnPointTipManager>().ActiveTips().front()->TargetWorldPosition().XY();
+    PutObstacle(*this, ObstacleIds::kUtopia, {away.x > 0 ? 0 : 11, away.y > 0 ? 0 : 7});
+    Run(1);
+    const std::vector<Ref<EnemySpawnPointTipUI>> markers = Find<EnemySpawnPointTipManager>().ActiveTips();
+    ASSERT_EQ(markers.size(), 2u);
+    for (const auto& marker : markers) {
+        MoveTo(*marker);
+        Run(0.5);
+        ASSERT_TRUE(marker->tipLabel->IsActive());
+        for (const auto& other : markers)
+            EXPECT_LE(other->Object().SiblingIndex(), marker->Object().SiblingIndex());
+    }
+}
+
 TEST_F(RoundInterface, MarkersStayClearOfTheDiscountStickersAndTheFlags) {
     const auto pixelsOf = [](const SceneObject& element) {
         Camera* camera = CameraOf(element.Transform());
