@@ -71,6 +71,19 @@ TEST_F(Loot, ThePrincessOpensAChestByWalkingIntoIt) {
     EXPECT_TRUE(RunUntil([] { return SkillUIManager::Instance()->IsChestOpening(); }, 1));
 }
 
+TEST_F(Loot, AChestThatIsClickedWhileItSlidesOpensWhenItLiesStill) {
+    StartAtFirstShop(*this);
+    StartFight(*this);
+    PlayerController::MainPlayer()->TeleportTo({-4, 3});
+    LevelManager::Instance()->WaveManager()->SetSpawnPosition({4, 3, 0});
+    EndWave(*this);
+    ASSERT_TRUE(RunUntil([&] { return World().FindFirst<SkillChest>() != nullptr; }));
+    Run(0.3);
+    Click(Find<SkillChest>());
+    EXPECT_FALSE(SkillUIManager::Instance()->IsChestOpening());
+    EXPECT_TRUE(RunUntil([] { return SkillUIManager::Instance()->IsChestOpening(); }, 1));
+}
+
 TEST_F(Loot, ThePrincessWalksRoundTheBoardToAChest) {
     StartOnOpenBoard(*this);
     // From top to bottom, and behind it the chest on a gun.

@@ -114,6 +114,7 @@ Routine SkillChest::Slide(Vector2 direction) {
     }
     ComeToRest();
     SetCanOpen(true);
+    if (isWanted_) OnPointerClick(nullptr);
 }
 
 void SkillChest::ComeToRest() {
@@ -150,6 +151,11 @@ void SkillChest::OnPointerExit(PointerEvent*) {
 }
 
 void SkillChest::OnPointerClick(PointerEvent*) {
+    // A quick hand clicks it while it slides: it then opens as soon as it lies still.
+    if (!canOpen && !GameplayInputGate::IsLocked()) {
+        isWanted_ = true;
+        ShowSprite(_spritesOnClick);
+    }
     if (!AnswersPlayer()) return;
     // The cards of another one wait behind their eye, and come first.
     if (const SkillUIManager& ui = *SkillUIManager::Instance(); ui.IsChestOpening())

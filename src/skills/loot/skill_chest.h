@@ -83,6 +83,8 @@ private:
     std::int32_t skillOptionCount = 0;
     std::int32_t lootChestId = -1;
     bool canOpen = false, isOpen = false, isNightChest = false;
+    // Clicked before it could open.
+    bool isWanted_ = false;
     bool generateSkillOptionsOnOpen = false;
     float slideDegrees_ = 0;
     RoutineHandle _smoothMoveRoutine;
