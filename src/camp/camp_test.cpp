@@ -139,6 +139,19 @@ TEST_F(Camp, WhatIsLockedCanBeLookedAtButNotEntered) {
     EXPECT_TRUE(CanSetOut());
 }
 
+TEST_F(Camp, AClickOnALandThatIsStillAppearingDoesNotCloseTheTeleporter) {
+    StartInCamp(*this);
+    OpenTeleporter(*this);
+    const Aim card = Aim::OnScreen(Aim(Find("SceneCards/Forest")).Pixel(World()));
+    PressKey(key::kEscape);
+    Run(1);
+    PressKey('e');
+    Run(0.1);
+    Click(card);
+    Run(0.5);
+    EXPECT_TRUE(Find<TeleportPanel>().IsOpen());
+}
+
 TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {
     StartAsVeteran(0, {.language = "zh-Hans"});
     OpenTeleporter(*this);

@@ -263,6 +263,8 @@ void TeleportPanel::OnPointerClick(PointerEvent* event) {
     if (!event || event->button != PointerButton::Left) return;
     // Whoever lets go on the window has thought better of closing it.
     if (event->hit.object != event->pressHit.object) return;
+    // Until the window has opened, whoever clicks where a land or mode will be hits what lies behind.
+    if (openSequence_.IsActive()) return;
     // A second click on "Set out", which the sheet of picks has covered by now, means the button.
     if (const RectTransform& button = confirmButton_->Transform().MakeRect();
         pureModeView_ && ContainsScreenPoint(button, event->position, CameraOf(confirmButton_->Transform())))
