@@ -57,6 +57,10 @@ void CampNpcFunctionUnlockPanel::OnCreate() {
 }
 
 void CampNpcFunctionUnlockPanel::OnUpdate() {
+    if (!isAnswerable_ && Clock().UnscaledTime() - openedAt_ >= kSecondsToRead) {
+        isAnswerable_ = true;
+        RefreshState();
+    }
     if (IsOpen() && VerticalListKeyboardNavigation::TryConfirm(confirmButton.Get())) Confirm();
 }
 
@@ -83,7 +87,7 @@ void CampNpcFunctionUnlockPanel::RefreshState() {
     const std::string_view prerequisite = activeDefinition_->PrerequisiteNpcId;
     const bool isAllowed = prerequisite.empty() || InRunEventPersistence::IsNpcFunctionUnlocked(prerequisite);
     const bool isAffordable = wallet && shortfall <= 0;
-    confirmButton->SetInteractable(isAllowed && isAffordable);
+    confirmButton->SetInteractable(isAllowed && isAffordable && isAnswerable_);
     prerequisiteHint_ = isAllowed ? "" : Texts::Get("UI_CampFunctionUnlockNeedBlacksmith");
     statusLabel->SetColor(isAllowed ? kFailureColor : kHintColor);
     statusLabel->SetText(!isAllowed || isAffordable
@@ -93,11 +97,12 @@ void CampNpcFunctionUnlockPanel::RefreshState() {
 
 void CampNpcFunctionUnlockPanel::OnOpened() {
     openedAt_ = Clock().UnscaledTime();
+    isAnswerable_ = false;
     RefreshLocalizedText();
 }
 
 void CampNpcFunctionUnlockPanel::Confirm() {
-    if (!IsOpen() || Clock().UnscaledTime() - openedAt_ < kSecondsToRead) return;
+    if (!IsOpen() || !isAnswerable_) return;
     const Result result = InRunEventPersistence::TryUnlockNpcFunction(activeDefinition_->NpcId);
     if (result == Result::Success || result == Result::AlreadyUnlocked) {
         result_ = result;

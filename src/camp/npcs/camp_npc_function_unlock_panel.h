@@ -46,6 +46,8 @@ private:
     CampNpcFunctionUnlockResult result_ = CampNpcFunctionUnlockResult::Cancelled;
     std::string prerequisiteHint_;
     double openedAt_ = 0;
+    // Until then the button is dim.
+    bool isAnswerable_ = false;
 };
 
 }  // namespace game

@@ -89,10 +89,13 @@ TEST_F(CampPeople, AreNotPaidByWhoHurriesTheirSpeech) {
         for (int presses = 0, seen = 0; seen < 4 && presses < 60; ++presses) {
             PressKey(press);
             Run(0.2);
-            if (window() && window()->IsOpen()) ++seen;
+            if (!window() || !window()->IsOpen()) continue;
+            ++seen;
+            EXPECT_FALSE(window()->confirmButton->CanBeUsed());
         }
         Run(0.5);
         ASSERT_TRUE(window() && window()->IsOpen());
+        EXPECT_TRUE(window()->confirmButton->CanBeUsed());
         EXPECT_EQ(SavedCrystals(), before);
         PressKey(press);
         ASSERT_TRUE(RunUntil([] { return !GameplayInputGate::IsLocked(); }, 20));
