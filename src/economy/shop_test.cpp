@@ -337,6 +337,13 @@ TEST_F(Shop, TheMagnetBringsEveryUnitIntoTheTray) {
     const Rect tray = Box().Slot()->Transform().MakeRect().LocalRect();
     for (const StorageBoxItem* item : Box().Items())
         EXPECT_TRUE(tray.Contains(item->Transform().LocalPosition().XY())) << item->ID();
+    // With nothing left to bring it only clicks.
+    const ScopeExit quiet([] { GameLog::EnableCombatHotPathLogs = false; });
+    GameLog::EnableCombatHotPathLogs = true;
+    const LogCapture log;
+    Click(Find("StoragePanel/Magnet"));
+    EXPECT_TRUE(log.Has(LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_OnButtonClick"));
+    EXPECT_FALSE(log.Has(LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_StoreAllItems"));
 }
 
 TEST_F(Shop, TheCounterTakesItsOffersAlongWhenItLeaves) {

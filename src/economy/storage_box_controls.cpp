@@ -39,6 +39,7 @@ void StorageBoxMagnet::StoreAllItems() {
     };
     collect(spawner->TowerList());
     collect(spawner->GeneList());
+    if (solution.popUnits.empty()) return unit_moves::PlaySound(AudioKey::_SFX_Interact_OnButtonClick);
     if (hand->OverlaySystem()->TryApplyOverlaySolution(solution))
         unit_moves::PlaySound(AudioKey::_SFX_Interact_StoreAllItems);
 }
