@@ -163,6 +163,7 @@ void TraitState::CreateVisual() {
     const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath("Effect/" + id);
     if (!model) return GameLog::WarnOnce(id + "视觉效果加载不成功！");
     engine::Transform* anchor = Anchor(id == kFlyId ? "WingAnchor" : id.substr(kIdPrefix.size()) + "Anchor");
+    if (!anchor) anchor = Anchor("TraitAnchor");
     if (!anchor) anchor = enemy_->BodyRoot();
     ObjectPool* pool = ObjectPool::Instance();
     visual_ = pool && anchor ? pool->GetObject(model.Get(), false) : nullptr;

@@ -12,6 +12,7 @@
 #include "field/enemies/traits/enemy_trait_queries.h"
 #include "field/enemies/traits/enemy_trait_refraction.h"
 #include "field/enemies/traits/enemy_trait_state.h"
+#include "field/enemies/traits/trait_visuals.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
@@ -115,6 +116,18 @@ protected:
                       enemy.Object().GetAllBelow<engine::SpriteRenderer>().size());
     }
 };
+
+TEST_F(EnemyTraits, AMarkIsAboveTheHeadAndNotOnTheFace) {
+    for (const char* id :
+         {"Common", "Strong", "B_ShieldHero", "B_SwordHero", "B_BowHero", "B_SummonerHero"}) {
+        EnemyBase& enemy = PutEnemy(*this, id, {8, 1});
+        GiveTrait(enemy, "GE_ET_GoldPlating");
+        const float mark = enemy.Object().GetAllBelow<EnemyTagPulseVisual>().at(0)->Transform().Position().y;
+        const Bounds body = enemy.Sr()->Bounds();
+        EXPECT_GT(mark, body.center.y + 0.9f * body.extents.y) << id;
+        enemy.Recycle();
+    }
+}
 
 TEST_F(EnemyTraits, EachIsUndoneBeforeTheObjectsNextLife) {
     EnemyBase& plain = PutEnemy(*this, "Knight", {10, 1});
