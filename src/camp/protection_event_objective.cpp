@@ -6,6 +6,7 @@
 #include "camp/rescue/in_run_event_panel.h"
 #include "catalog/damage/damage_info.h"
 #include "core/logging/game_log.h"
+#include "engine/audio/sound_system.h"
 #include "engine/bodies/collider.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
@@ -194,6 +195,8 @@ bool ProtectionEventObjective::TryTakeDamage(DamageInfo& hit) {
     if (hp_ >= 1) return true;
 
     isDead_ = true;
+    static const SoundEventId loss = SoundEventId::OfPath("event:/Fight/ItemLost");
+    SoundSystem::Shared().PlayOnce(loss);
     OnUnitDead.Raise();
     if (eventManager_) eventManager_->OnProtectionObjectiveFailed(this);
     if (presentationView_) presentationView_->SetTraveling(true);

@@ -6,6 +6,7 @@
 #include "camp/rescue/in_run_event_persistence.h"
 #include "camp/rescue/in_run_event_planning.h"
 #include "economy/storage_box_item.h"
+#include "engine/audio/sound_system.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/entities/player_controller.h"
@@ -145,8 +146,10 @@ TEST_F(Rescue, OnlyMonstersHurtAndTheBeatenOneFlees) {
     DamageInfo friendly = EnemyHit(5), deadly = EnemyHit(cook->MaxHp() + 7), late = EnemyHit(5);
     friendly.sourceObj = DragonUnit().Object();
     EXPECT_EQ(cook->TakeCombatDamageWithResult(friendly), HostDamageResult{});
+    const int soundsBefore = SoundSystem::Shared().PlayingCount();
     EXPECT_EQ(cook->TakeCombatDamageWithResult(deadly),
               (HostDamageResult{cook->MaxHp() + 7, cook->MaxHp(), true, true}));
+    EXPECT_GT(SoundSystem::Shared().PlayingCount(), soundsBefore) << "Nobody hears that a guest is lost.";
     EXPECT_EQ(cook->TakeCombatDamageWithResult(late), HostDamageResult{});
     EXPECT_EQ(Outcome(), InRunEventLifecycle::Failed);
     EXPECT_EQ(UnitOnCell(cells[0]), nullptr);
