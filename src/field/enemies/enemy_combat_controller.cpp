@@ -4,6 +4,8 @@
 #include "combat/session/combat_entity_lifecycle.h"
 #include "core/events/events_manager.h"
 #include "core/hooks/game_telemetry.h"
+#include "engine/audio/sound_system.h"
+#include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
 #include "field/bullets/bullet_world_ports.h"
@@ -49,6 +51,19 @@ void RollCritical(DamageInfo& hit) {
     if (hit.damage < 1 || hit.criticalRollResolved) return;
     hit.isCrit = hit.isCrit || Random::Shared().Unit() < hit.CriHitRate / 100;
     hit.criticalRollResolved = true;
+}
+
+// He would vanish behind the smoke of a footman, and among many sounds his fall is to be heard.
+void PlayHeroFall(ParticleManager& particles, Vector2 middle) {
+    constexpr int kPuffs = 7;
+    constexpr float kReach = 0.55f;
+    for (int puff = 0; puff < kPuffs; ++puff) {
+        const float angle = 2 * kPi * static_cast<float>(puff) / kPuffs;
+        particles.PlayOneShot(ParticleEffectId::OnEnemyDie,
+                              middle + Vector2{exact::Cos(angle), exact::Sin(angle)} * kReach);
+    }
+    static const SoundEventId fall = SoundEventId::OfPath("event:/Fight/HeroFalls");
+    SoundSystem::Shared().PlayOnce(fall);
 }
 
 // For the run's statistics, and for the number of the one tower.
@@ -207,6 +222,7 @@ void EnemyCombatController::PlayDeathEffects(bool isSelfInflicted) const {
     } else {
         particles->PlayOneShot(ParticleEffectId::OnEnemyDie, position);
         particles->PlayOneShot(ParticleEffectId::OnEnemyDiePersist, position, -GetDeathDirection());
+        if (owner_->Data() && owner_->Data()->IsBoss) PlayHeroFall(*particles, position);
     }
 }
 

@@ -149,6 +149,26 @@ TEST_F(Hearing, AGhostDiesWithAWailAndOthersWithAPop) {
     }
 }
 
+// He comes from beyond the screen, and falls among many others.
+TEST_F(Hearing, AHeroIsHeardWhenHeComesAndWhenHeFalls) {
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    Sounds().SetBGMVolume(0);
+    Record();
+    Run(3);
+    for (const char* id : {"Knight", "B_ShieldHero", "B_SwordHero", "B_BowHero", "B_SummonerHero"}) {
+        EnemyBase& enemy = PutEnemy(*this, id, {12, 3});
+        const bool isHero = enemy.Data()->IsBoss;
+        EXPECT_EQ(Listen(0.5).peak > 0.03f, isHero) << id << " comes.";
+        Run(2);
+        while (!enemy.IsDead()) HitEnemy(enemy, 100'000);
+        Run(0.4);
+        EXPECT_EQ(Listen(0.2).peak > 0.03f, isHero) << id << " falls.";
+        Run(2);
+    }
+}
+
 TEST_F(Hearing, BirdsSingAroundTheCamp) {
     StartAtTitle(*this);
     ChangeScene(*this, TransitionManager::Instance()->campIndex);

@@ -1,6 +1,7 @@
 #include "ui/hud/boss_health_bar_manager.h"
 
 #include "engine/animation/feedback_player.h"
+#include "engine/audio/sound_system.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -184,10 +185,11 @@ Routine BossHealthBarManager::AnimateInNextFrame(Ref<EnemyBase> enemy, Ref<BossH
     if (!bar || bar->IsRemoving()) co_return;
     // Heroes that came in the same frame have moved its place.
     if (auto* follower = bar->TryGet<AnimatedLayoutFollower>()) follower->SnapToTarget();
-    if (CanDisplayBoss(enemy.Get()))
-        bar->PlayAddingAnimation();
-    else
-        RemoveBossHealthBar(enemy.Get());
+    if (!CanDisplayBoss(enemy.Get())) co_return RemoveBossHealthBar(enemy.Get());
+    bar->PlayAddingAnimation();
+    // He comes from afar, and nobody looks down here in a fight.
+    static const SoundEventId horn = SoundEventId::OfPath("event:/Fight/HeroComes");
+    SoundSystem::Shared().PlayOnce(horn);
 }
 
 void BossHealthBarManager::RemoveBossHealthBar(EnemyBase* enemy) {
