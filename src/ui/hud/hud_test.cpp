@@ -11,6 +11,8 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/tower_stats.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit.h"
 #include "presentation/effects/status_marks.h"
 #include "run/hud/enemy_enhance_progress_tooltip.h"
@@ -101,6 +103,31 @@ TEST_F(Hud, AUnitShowsItsHealthForAMomentAndItsArmorAndWarningForAsLongAsTheyLas
     gun.SetArmor(0);
     Run(1);
     EXPECT_FALSE(wallBar.hpForeground->IsEnabled() || gunBar.armorRoot->IsActive());
+}
+
+TEST_F(Hud, DamageOfGunsSideBySideStaysApartLateInARun) {
+    ItemStatusBarDamageDisplaySettings::SetShowTotalDamage(true);
+    ItemStatusBarDamageDisplaySettings::SetShowRoundDamage(true);
+    // One cell wide, three, and one that is turned.
+    std::vector<TowerBase*> guns;
+    for (const auto& [id, x, turns] :
+         {std::tuple{"T_Revolver", 1, 0}, {"T_Revolver", 2, 0}, {"T_AK47", 3, 1}, {"T_AK47", 4, 1}})
+        guns.push_back(&PutUnit(*this, id, {x, 2}, turns).Get<TowerBase>());
+    StartEmptyFight(*this);
+    for (const std::int32_t damage : {7, 480, 9100, 38'000, 290'000}) {
+        for (TowerBase* gun : guns)
+            Find<TowerStats>().OnEnemyTakeDamageIndividual(gun->Persistence()->EntityID(), damage);
+        Run(0.5);
+        SavePicture(Format("damage_side_by_side_{0}", damage));
+        float end = -1e6f;
+        for (TowerBase* gun : guns) {
+            Label& label = *gun->Object().TryGetBelow<ItemStatusBarView>()->damageText;
+            const Vector2 corner = label.Rect().LocalRect().Min();
+            const Rect drawn = label.Layout().DrawnBounds();
+            EXPECT_GT(label.Transform().PointToWorld(corner + drawn.Min()).x, end) << label.Text();
+            end = label.Transform().PointToWorld(corner + drawn.Max()).x;
+        }
+    }
 }
 
 TEST_F(Hud, AHealthBarLiesOverItsOwnUnitAlone) {

@@ -10,6 +10,9 @@ namespace game {
 
 using Settings = ItemStatusBarDamageDisplaySettings;
 
+// At the size that the bar's template gives them.
+constexpr std::size_t kSignsInACell = 7;
+
 void ItemStatusBarDamageDisplayController::Initialize(const ItemStatusBarTarget* target, Label* damageText,
                                                       SceneObject* damageRoot, float refreshInterval) {
     target_ = target;
@@ -39,9 +42,9 @@ void ItemStatusBarDamageDisplayController::WriteText() {
     if (!towerStats_ || entityId <= 0) return Show("0");
 
     std::array<char, 48> buffer;
-    std::size_t length = 0;
+    std::size_t length = 0, slash = 0;
     const auto append = [&](std::int64_t value) {
-        if (length > 0) buffer[length++] = '/';
+        if (length > 0) buffer[slash = length++] = '/';
         length += static_cast<std::size_t>(
             UIStatNumberFormatter::WriteValue(value, std::span(buffer).subspan(length)));
     };
@@ -49,6 +52,11 @@ void ItemStatusBarDamageDisplayController::WriteText() {
     if (Settings::ShowRoundDamage())
         append(towerStats_->GetTowerRoundDamage(entityId, level ? level->Round() : 0));
     if (Settings::ShowTotalDamage()) append(towerStats_->GetTowerDamage(entityId));
+    if (slash > 0 && length > kSignsInACell * static_cast<std::size_t>(cellsWide_)) {
+        std::copy_backward(&buffer[slash + 1], &buffer[length], &buffer[length + 1]);
+        buffer[slash + 1] = '\n';
+        ++length;
+    }
     Show({buffer.data(), length});
 }
 

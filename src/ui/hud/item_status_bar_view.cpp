@@ -184,6 +184,8 @@ void ItemStatusBarView::RefreshLayout() {
     PlaceOnEdge(warningView.Get(), layout->EdgeRight, layout->EdgeRight);
     PlaceAtBoundary(armorRoot.Get(), layout->ArmorCenterX, layout->BoundaryY, layout->ArmorAboveBoundary);
     PlaceAtBoundary(damageRoot.Get(), layout->DamageCenterX, layout->BoundaryY, layout->DamageAboveBoundary);
+    damageDisplayController_.SetWidth(cellsGroup_->Cells().Rows());
+    damageDisplayController_.Refresh(true);
 }
 
 // ---- health
