@@ -4,6 +4,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
@@ -71,6 +72,20 @@ TEST_F(SkillHud, TheButtonCastsInCombat) {
     StartEmptyFight(*this);
     Click(Find("SkillButton"));
     EXPECT_GT(coal.Cooldown(), 0);
+}
+
+// Beside the dragon's dark skill it would promise a cast.
+TEST_F(SkillHud, AnActiveSkillIsDarkWhereItCantBeCast) {
+    StartAtFirstShop(*this);
+    GrantSkill(*this, "S_Fan");
+    GrantSkill(*this, "S_Feather");
+    const Image& icon = *Inventory().GetSkillItemByID("S_Feather")->iconImage;
+    const Color inShop = icon.Color();
+    EXPECT_LT(inShop.r, 0.5f);
+    StartEmptyFight(*this);
+    EXPECT_EQ(icon.Color(), Color::White());
+    EndWave(*this);
+    EXPECT_EQ(icon.Color(), inShop);
 }
 
 // A fight has no other way to read the skill that one fires by hand.

@@ -23,6 +23,7 @@
 #include "field/grid/input/mouse_input_manager.h"
 #include "player/weapon_skill_data.h"
 #include "player/weapon_skill_reward_catalog.h"
+#include "run/loop/level_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/dragon/dragon_skill_data.h"
@@ -63,6 +64,8 @@ namespace {
 
 constexpr std::int32_t DragonSkillLegendaryRarity = 3, kWeaponSkillRarity = 3, kStatusRarity = 1;
 constexpr std::int32_t kHighestWeaponSkillLevel = 3;
+// As dark as the dragon's skill while that can't be used.
+constexpr Color kRestingIcon{0.38f, 0.34f, 0.4f, 1};
 constexpr std::int32_t TooltipSortingOrderOffset = 10;
 constexpr std::string_view TooltipSortingLayerName = "TooltipUI";
 
@@ -178,7 +181,13 @@ void SkillItemUI::UpdateUI() {
         iconImage->SetSprite(content_.weaponSkill->GetDisplayIcon());
     else
         iconImage->SetSprite(content_.skill ? ShownSkill()->Icon : content_.statusIcon);
+    UpdateBrightness();
     ShowStackText(_stack, !content_.dragonSkill && !SkillDataManager::IsToken(SkillData()));
+}
+
+void SkillItemUI::UpdateBrightness() {
+    const bool isResting = IsActiveSkill() && !NewMetaSkillHelpers::IsInCombat();
+    iconImage->SetColor(isResting ? kRestingIcon : Color::White());
 }
 
 void SkillItemUI::SetBehindButton(bool isBehind) {
@@ -448,6 +457,7 @@ void SkillItemUI::OnEnable() {
     subscriptions_ +=
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { UpdateTooltip(); });
     subscriptions_ += KeyBoardManager::OnKeyBindingChanged.Subscribe(this, &SkillItemUI::OnKeyBindingChanged);
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState) { UpdateBrightness(); });
     UpdateTooltip();
 }
 

@@ -123,6 +123,8 @@ private:
     SkillDataSO* ShownSkill() const;
     bool IsActiveSkill() const;
     void UpdateUI();
+    // An active skill can be cast in combat alone, and is dark anywhere else.
+    void UpdateBrightness();
     void ShowStackText(std::int32_t number, bool isVisible);
     void UpdateTooltip();
     void UpdateKeyDisplay(EKeyBoardType action);
