@@ -172,3 +172,13 @@ test("each family's token has the colour of its guns, and no two have the same",
     if (family !== 'coating') assert.equal(color, family === 'freeze' ? 'frost' : family);
   }
 });
+
+test("a family's skills have the colour of its token", () => {
+  const content = new URL('../../../content/', import.meta.url).pathname;
+  const read = (path) => JSON.parse(readFileSync(join(content, path), 'utf8'));
+  const colours = new Map(read('Art/skills.json').pictures.map(({ name, layers }) => [name, layers[0].color]));
+  const records = readdirSync(join(content, 'SO/Skill')).filter((file) => file.endsWith('.json')).map((file) => read(`SO/Skill/${file}`));
+  const families = records.filter(({ ItemTags = ['Normal'] }) => ItemTags[0] !== 'Normal');
+  assert.ok(families.length > 100);
+  for (const { ID, ItemTags } of families) assert.equal(`${ID} ${colours.get(ID)}`, `${ID} ${colours.get(`S_${ItemTags[0]}Token`)}`);
+});
