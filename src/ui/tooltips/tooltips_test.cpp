@@ -10,8 +10,10 @@
 #include "engine/content/assets.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
+#include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/window/screen.h"
 #include "field/entities/base_register.h"
@@ -398,6 +400,21 @@ TEST_F(Tooltips, EveryTagOfAnItemHasItsPicture) {
     const GameBlackBoard& content = *GameBlackBoard::Instance();
     for (const std::string& id : content.GetAllTowersID()) check(content.GetTowerData(id));
     for (const std::string& id : content.GetAllGenesID()) check(content.GetGeneData(id));
+}
+
+TEST_F(Tooltips, NoIconOfATooltipMeansTwoThings) {
+    StartAtFirstShop(*this);
+    const GameBlackBoard& content = *GameBlackBoard::Instance();
+    for (const std::string& id : content.GetAllTowersID()) {
+        Manager().ShowByTowerDataSO(content.GetTowerData(id).Get(), &DragonUnit().Object());
+        Step();
+        std::set<const Sprite*> icons;
+        for (const Image* image : TowerPanel().UIPanel->GetAllBelow<Image>())
+            if (const std::string& name = image->Name(); name == "Icon" || name.starts_with("Tag"))
+                if (const Sprite* icon = image->Sprite())
+                    EXPECT_TRUE(icons.insert(icon).second) << id << ": " << icon->Name();
+        EXPECT_FALSE(icons.empty()) << id;
+    }
 }
 
 class EveryTooltip : public Tooltips, public testing::WithParamInterface<PlayOptions> {};
