@@ -391,6 +391,24 @@ TEST_F(Shop, AWholeBoardFitsIntoTheTrayAndLiesStill) {
     EXPECT_FLOAT_EQ(items[0]->Transform().LocalScale().x, 67);
 }
 
+// Between the board and the tray a large gun seemed to stand on the board.
+TEST_F(Shop, WhatIsLetGoOnTheTraysEdgeFallsIntoIt) {
+    StartOnOpenBoard(*this);
+    WaitForOpenShop(*this);
+    const Ref<StorageBoxItem> gun = &DropIntoTray(*this, "T_Gatling");
+    engine::Transform& tray = Box().Slot()->Transform();
+    const Rect inside = tray.MakeRect().LocalRect();
+    for (const float y : {150.0f, 0.0f, -150.0f, -200.0f})
+        for (const float x : {-265.0f, -245.0f, -225.0f, -205.0f}) {
+            BeginDrag(*gun);
+            DragTo(Aim::InWorld(tray.PointToWorld({x, y, 0})));
+            Drop();
+            Run(3);
+            ASSERT_TRUE(gun);
+            EXPECT_TRUE(inside.Contains(gun->Transform().LocalPosition().XY())) << x << " " << y;
+        }
+}
+
 TEST_F(Shop, TheTrayGlidesOutAndInWithWhatLiesInItAndGivesNothingOnItsWay) {
     Open();
     StorageBoxItem& pistol = DropIntoTray(*this, "T_Pistol");
