@@ -1,7 +1,9 @@
 #include "meta/unlocks/unlock_card.h"
 
 #include "core/language/localization_kit.h"
+#include "economy/currency_manager.h"
 #include "engine/base/format.h"
+#include "engine/base/parse.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
@@ -43,6 +45,7 @@ REGISTER_TYPE(UnlockCard)
     .Field("openLockSprite", &UnlockCard::openLockSprite)
     .Field("highlightedCardColor", &UnlockCard::highlightedCardColor)
     .Field("lockedIconColor", &UnlockCard::lockedIconColor)
+    .Field("tooDearColor", &UnlockCard::tooDearColor)
     .Field("levelFilledColor", &UnlockCard::levelFilledColor)
     .Field("levelEmptyColor", &UnlockCard::levelEmptyColor)
     .Field("levelSegmentSpacing", &UnlockCard::levelSegmentSpacing)
@@ -127,13 +130,23 @@ void OnlyLockedSwitch::SetState(bool value, bool animate) {
 
 void UnlockCard::OnCreate() {
     lockedSprite_ = Lock->Sprite();
+    payableColor_ = CurrencyText->Color();
     currencyInitialLocalPosition_ = RectOf(*CurrencyCanvasGroup).AnchoredPosition();
     warningLineInitialLocalPosition_ = RectOf(*WarningLine).AnchoredPosition();
     // It may have been given its state while its window was closed.
     ApplyState();
 }
 
+void UnlockCard::OnEnable() {
+    // Each purchase may put others out of reach. While one unlocks, its own old price is still on show.
+    subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) {
+        if (!IsUnlockAnimating()) ShowPrice();
+    });
+    ShowPrice();
+}
+
 void UnlockCard::OnDisable() {
+    subscriptions_.Clear();
     feedback_.Kill();
     isHovered_ = false;
     RefreshCardHighlight();
@@ -177,10 +190,18 @@ void UnlockCard::ApplyState() {
     WarningLine->SetAlpha(1);
     RectOf(*WarningLine).SetAnchoredPosition(warningLineInitialLocalPosition_);
     WarningLine->Object().SetActive(isLocked_);
-    CurrencyText->SetText(price_);
+    ShowPrice();
     CurrencyCanvasGroup->SetAlpha(1);
     RectOf(*CurrencyCanvasGroup).SetAnchoredPosition(currencyInitialLocalPosition_);
     CurrencyCanvasGroup->Object().SetActive(ShouldShowCardCost());
+}
+
+void UnlockCard::ShowPrice() {
+    CurrencyText->SetText(price_);
+    const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
+    std::int32_t price = 0;
+    const bool isTooDear = wallet && TryParseInt32(price_, price) && !wallet->CheckCurrency(price);
+    CurrencyText->SetColor(isTooDear ? tooDearColor : payableColor_);
 }
 
 void UnlockCard::RefreshLevelVisual(std::int32_t level, std::int32_t maximum) {
@@ -241,7 +262,7 @@ void UnlockCard::PlayUnlockAnimationWarningLine(Sequence& steps) const {
 
 void UnlockCard::SetCardCostText() {
     Lock->Object().SetActive(false);
-    CurrencyText->SetText(price_);
+    ShowPrice();
     CurrencyCanvasGroup->Object().SetActive(ShouldShowCardCost());
 }
 

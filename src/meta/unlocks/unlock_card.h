@@ -74,6 +74,8 @@ public:
     Ref<MetaProgressEnableSwitch> EnableSwitch;
     Ref<Sprite> openLockSprite;
     Color highlightedCardColor{1.25f, 1.25f, 1.25f, 1}, lockedIconColor{0.55f, 0.55f, 0.55f, 1};
+    // Of a price that the crystals don't suffice for, as in the shop.
+    Color tooDearColor{1, 0.35f, 0.35f, 1};
     Color levelFilledColor{1, 0.85f, 0.54f, 1}, levelEmptyColor{0.11f, 0.07f, 0.13f, 1};
 
     float levelSegmentSpacing = 4;
@@ -98,6 +100,7 @@ public:
     bool IsUnlockAnimating() const { return feedback_.IsActive(); }
 
     void OnCreate() override;
+    void OnEnable() override;
     void OnDisable() override;
     void OnPointerEnter(PointerEvent*) override { SetCardHovered(true); }
     void OnPointerExit(PointerEvent*) override { SetCardHovered(false); }
@@ -107,6 +110,7 @@ private:
     void SetCardHovered(bool isHovered);
     void RefreshCardHighlight();
     void ApplyState();
+    void ShowPrice();
     bool ShouldShowCardCost() const { return !price_.empty(); }
     void EnsureLevelSegments(std::int32_t count) const;
     void PlayUnlockAnimationCostTag(Sequence& steps);
@@ -117,6 +121,8 @@ private:
     Ref<Sprite> lockedSprite_;
     Vector2 currencyInitialLocalPosition_, warningLineInitialLocalPosition_;
     std::string price_;
+    Color payableColor_;
+    SubscriptionBag subscriptions_;
     bool isLocked_ = true, isSelected_ = false, isHovered_ = false;
 };
 

@@ -361,6 +361,25 @@ TEST_F(UnlockWindows, AListThatWasRefreshedBeforeItsFirstOpeningShowsItsPrices) 
     }
 }
 
+TEST_F(UnlockWindows, APriceIsRedWhileTheCrystalsDontSuffice) {
+    Arrive(60);
+    auto& list = Open<UnlockerItemList>();
+    const auto expectColors = [this] {
+        std::map<bool, std::set<std::string>> colors;
+        for (const UnlockerItem* item : World().FindAll<UnlockerItem>())
+            if (const Label& price = *item->Card().CurrencyText; !price.Text().empty())
+                colors[item->UnlockCost <= Crystals()].insert(ToText(price.Color().r));
+        EXPECT_EQ(colors[true].size(), 1u);
+        EXPECT_EQ(colors[false].size(), 1u);
+        EXPECT_NE(colors[true], colors[false]);
+    };
+    expectColors();
+    Click(*list.unlockButton);
+    Run(1.2);
+    EXPECT_LT(Crystals(), 60);
+    expectColors();
+}
+
 TEST_F(UnlockWindows, TheWheelMovesTheTokensFromAnywhereOnTheirWindow) {
     Arrive(0);
     CollectionUnlockPanel& window = Open(Mode::Token, "Antiquarian");
