@@ -133,6 +133,16 @@ bool CoinManager::TryGetCoinSpawnPosition(ECoinSpawnPos spawnPos, Vector3& posit
     return source != nullptr;
 }
 
+bool CoinManager::CanPay(std::int32_t price) const {
+    const auto* generator = CoinGenerator::TryGetExisting();
+    return CheckCoin(price) || (generator && AddSaturating(coin_, generator->Owed()) >= price);
+}
+
+bool CoinManager::CollectFor(std::int32_t price) {
+    if (!CheckCoin(price) && CanPay(price)) CreditPickupsInFlight();
+    return CheckCoin(price);
+}
+
 void CoinManager::CreditPickupsInFlight() {
     auto* generator = CoinGenerator::TryGetExisting();
     if (const std::int32_t owed = generator ? generator->TakeOwed() : 0; owed > 0) AddCoinImmediately(owed);

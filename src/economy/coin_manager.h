@@ -26,6 +26,10 @@ public:
     std::int32_t Coin() const { return coin_; }
     std::int32_t DisplayCoin() const { return displayCoin_; }
     bool CheckCoin(std::int32_t coin) const { return coin_ >= coin; }
+    // Counts what still flies to the counter too: who sells can buy at once.
+    bool CanPay(std::int32_t price) const;
+    // The same, for whoever is about to pay: what the balance lacks is credited now.
+    bool CollectFor(std::int32_t price);
 
     // A new baseline rather than a transaction: the start of a run, a restore, a rollback.
     void SetCoin(std::int32_t coinValue);

@@ -21,6 +21,7 @@ public:
 
     Claim Owe(std::int32_t amount);
     std::int32_t TakeAll();
+    std::int32_t Owed() const { return owed_ ? *owed_ : 0; }
     // False when the amount was credited before.
     static bool Redeem(const Claim& claim, std::int32_t amount);
 
@@ -75,6 +76,7 @@ public:
     // The origin while there is no counter.
     Vector3 GetUIWorldPosition() const;
     std::int32_t TakeOwed() { return ledger_.TakeAll(); }
+    std::int32_t Owed() const { return ledger_.Owed(); }
 
     void OnStart() override { FindCounter(); }
 

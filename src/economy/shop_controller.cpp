@@ -468,6 +468,7 @@ void ShopController::Sell(float reward) {
 
 void ShopController::FinishSale() {
     if (sellSlot_) sellSlot_->SetInteractable(false);
+    for (const Ref<ShopSlot>& slot : slots_) slot->UpdateGridUnit();
     unit_moves::PlaySound(AudioKey::_SFX_Interact_Shop_Sell);
 }
 

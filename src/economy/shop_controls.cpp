@@ -143,8 +143,7 @@ bool ShopRefreshBtn::IsRefreshBlockedByDrag() const {
 
 bool ShopRefreshBtn::CanRefreshByState() const {
     const auto* coins = CoinManager::TryGetExisting();
-    return coins && coins->CheckCoin(cost_) && !IsRefreshBlockedByDrag() &&
-           !LevelManager::IsRunBeingSettled();
+    return coins && coins->CanPay(cost_) && !IsRefreshBlockedByDrag() && !LevelManager::IsRunBeingSettled();
 }
 
 void ShopRefreshBtn::CheckInteractable() {
@@ -161,7 +160,7 @@ void ShopRefreshBtn::Refresh() {
     if (!shop || !shop->RefreshAllShopItemsManually()) return;
     unit_moves::PlaySound(AudioKey::_SFX_Interact_Shop_Reroll);
     const std::string transactionId = GameTelemetry::NewTransactionId();
-    if (price > 0)
+    if (price > 0 && CoinManager::Instance()->CollectFor(price))
         CoinManager::Instance()->ConsumeCoinWithTelemetry(price, "shop_reroll", transactionId, false);
     GameTelemetry::Record("shop_refresh_committed", [&] {
         return JsonValue(JsonValue::Object{

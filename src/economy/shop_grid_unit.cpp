@@ -82,8 +82,8 @@ bool ShopGridUnit::IsCurrentItemUnlocked() const {
 }
 
 bool ShopGridUnit::IsAffordable() const {
-    const CoinManager* coins = CoinManager::TryGetExisting();
-    return coins && coins->CheckCoin(Item().Cost());
+    CoinManager* coins = CoinManager::TryGetExisting();
+    return coins && coins->CollectFor(Item().Cost());
 }
 
 void ShopGridUnit::OnOverlayMouseUp() {

@@ -246,9 +246,7 @@ void ShopSlot::ResetDiscount() {
 
 void ShopSlot::CheckInteractable(std::int32_t coins) {
     const CoinManager* wallet = CoinManager::TryGetExisting();
-    const auto canPay = [&](std::int32_t price) {
-        return wallet ? wallet->CheckCoin(price) : coins >= price;
-    };
+    const auto canPay = [&](std::int32_t price) { return wallet ? wallet->CanPay(price) : coins >= price; };
     if (costLabel) costLabel->SetColor(gridUnit_ && canPay(cost_) ? Color::Black() : kTooDear);
     if (discountLabel && gridUnit_)
         discountLabel->SetColor(canPay(discountedCost_) ? Color::White() : kTooDear);

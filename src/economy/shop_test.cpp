@@ -628,6 +628,29 @@ TEST_F(Shop, CoinsInFlightAreCreditedOnce) {
     EXPECT_EQ(Coins().DisplayCoin(), 7);
 }
 
+// Its coins fly for more than a second.
+TEST_F(Shop, WhoSellsCanSpendTheCoinsAtOnce) {
+    StartOnOpenBoard(*this);
+    StockShop(*this, {"T_Pistol"});
+    PutUnit(*this, "T_Gatling", {0, 0});
+    Coins().SetCoin(0);
+    Run(0.5);
+    const std::int32_t price = ShopSlotAt(0).Cost(), rerollPrice = Store().GetRefreshCost();
+    EXPECT_FALSE(Store().RefreshBtn()->CanRefresh());
+
+    const auto reward = static_cast<std::int32_t>(UnitOnCell({0, 0})->Get<ISalable>().Reward());
+    ASSERT_GE(reward, price + rerollPrice);
+    Drag(AimAtCell({0, 0}), *Store().SellSlot());
+    ASSERT_EQ(Coins().Coin(), 0);
+    EXPECT_EQ(ShopSlotAt(0).costLabel->Color(), Color::Black());
+    Drag(ShopSlotAt(0), AimAtCell({0, 3}));
+    EXPECT_TRUE(UnitOnCell({0, 3}));
+    Click(*Store().RefreshBtn());
+    Run(3);
+    EXPECT_EQ(Coins().Coin(), reward - price - rerollPrice);
+    EXPECT_EQ(Coins().DisplayCoin(), Coins().Coin());
+}
+
 TEST_F(Shop, IsDrawnOnEveryScreenInBothLanguages) {
     for (const PlayOptions& screen :
          {PlayOptions{}, PlayOptions{.width = 1024, .height = 768, .language = "zh-Hans"},

@@ -60,7 +60,7 @@ bool CanAffordNoOffer() {
     bool hasOffer = false;
     for (const Ref<ShopSlot>& slot : shop->Slots()) {
         if (!slot || !slot->ShopItem()) continue;
-        if (coins->CheckCoin(slot->Cost())) return false;
+        if (coins->CanPay(slot->Cost())) return false;
         hasOffer = true;
     }
     return hasOffer;
