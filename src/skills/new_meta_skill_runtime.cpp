@@ -21,8 +21,10 @@
 #include "run/waves/round_runtime_data.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
+#include "skills/hud/skill_item_ui.h"
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/services/reverse_movement_service.h"
+#include "skills/skill.h"
 #include "skills/skill_effect_window.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_registry.h"
@@ -234,6 +236,10 @@ bool NewMetaSkillRuntime::TryConsumeGoldenIdolBossSkip(std::string_view enemyId)
     if (!enemy || !(*enemy)->IsBoss || !coins || !coins->CheckCoin(cost)) return false;
     coins->ConsumeCoin(cost);
     state.GoldenIdolSkipConsumedThisCombat = true;
+    // Or nobody would know where the coins went.
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    const Skill* idol = skills ? skills->FindSkillById("S_GoldenIdol") : nullptr;
+    if (SkillItemUI* slot = idol ? idol->LinkedItemUI() : nullptr) slot->PlayBounceFeedback();
     return true;
 }
 

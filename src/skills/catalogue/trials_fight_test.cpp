@@ -2,6 +2,7 @@
 #include <map>
 #include "combat/statuses/poison_runtime_service.h"
 #include "economy/coin_manager.h"
+#include "engine/animation/feedback_player.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_unit.h"
@@ -17,6 +18,8 @@
 #include "skills/catalogue/decoy_puppet_armor.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/focus_lens_temporary_controller.h"
+#include "skills/hud/skill_item_ui.h"
+#include "skills/skill_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_grid.h"
 #include "testing/play_skills.h"
@@ -198,10 +201,18 @@ const SkillTrials statuses{
          EnemySpawnDataPerPoint bosses;
          bosses.ID = "B_ShieldHero";
          bosses.Count = 2;
-         CoinManager::Instance()->SetCoin(100);
+         CoinManager::Instance()->SetCoin(90);
          StartWaveOf(s.game, {bosses});
-         if (!s.game.RunUntil([] { return !EnemiesOnField().empty(); })) return -1;
-         return 100 - CoinManager::Instance()->Coin();
+         // Its slot tells where the coins went.
+         bool hasBounced = false;
+         const auto hasCome = [&] {
+             const Skill* idol = SkillManager::Instance()->FindSkillById("S_GoldenIdol");
+             hasBounced |= idol && idol->LinkedItemUI()->feedbackBounce->IsPlaying();
+             return !EnemiesOnField().empty();
+         };
+         if (!s.game.RunUntil(hasCome)) return -1;
+         const int paid = 90 - CoinManager::Instance()->Coin();
+         return hasBounced == paid > 0 ? paid : -1;
      },
      .expected = &PlusFirst},
 };
