@@ -192,11 +192,13 @@ bool ProtectionEventObjective::TryTakeDamage(DamageInfo& hit) {
     if (FloatingTextManager* texts = FloatingTextManager::TryGetExisting())
         texts->ShowNpcHurtText(Transform().Position(), static_cast<float>(hit.damage));
     if (eventManager_) eventManager_->OnProtectionObjectiveHpChanged(this, hp_);
+    // The keeper may be looking elsewhere.
+    static const SoundEventId cry = SoundEventId::OfPath("event:/Fight/GuestHurt"),
+                              loss = SoundEventId::OfPath("event:/Fight/ItemLost");
+    SoundSystem::Shared().PlayOnce(hp_ >= 1 ? cry : loss);
     if (hp_ >= 1) return true;
 
     isDead_ = true;
-    static const SoundEventId loss = SoundEventId::OfPath("event:/Fight/ItemLost");
-    SoundSystem::Shared().PlayOnce(loss);
     OnUnitDead.Raise();
     if (eventManager_) eventManager_->OnProtectionObjectiveFailed(this);
     if (presentationView_) presentationView_->SetTraveling(true);

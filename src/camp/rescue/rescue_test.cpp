@@ -143,13 +143,20 @@ TEST_F(Rescue, OnlyMonstersHurtAndTheBeatenOneFlees) {
     const std::vector<Vector2Int> cells = CellsHeldBy(*cook->GridUnit());
     ASSERT_EQ(cells.size(), 2u);
     StartEmptyFight(*this);
-    DamageInfo friendly = EnemyHit(5), deadly = EnemyHit(cook->MaxHp() + 7), late = EnemyHit(5);
+    DamageInfo friendly = EnemyHit(5), deadly = EnemyHit(cook->MaxHp() + 7), late = EnemyHit(5),
+               bite = EnemyHit(5);
     friendly.sourceObj = DragonUnit().Object();
     EXPECT_EQ(cook->TakeCombatDamageWithResult(friendly), HostDamageResult{});
-    const int soundsBefore = SoundSystem::Shared().PlayingCount();
+    // Whoever keeps him may be looking elsewhere.
+    const auto playing = [] { return SoundSystem::Shared().PlayingCount(); };
+    int soundsBefore = playing();
+    EXPECT_EQ(cook->TakeCombatDamageWithResult(bite), (HostDamageResult{5, 5, false, true}));
+    EXPECT_GT(playing(), soundsBefore);
+    Run(1);
+    soundsBefore = playing();
     EXPECT_EQ(cook->TakeCombatDamageWithResult(deadly),
-              (HostDamageResult{cook->MaxHp() + 7, cook->MaxHp(), true, true}));
-    EXPECT_GT(SoundSystem::Shared().PlayingCount(), soundsBefore) << "Nobody hears that a guest is lost.";
+              (HostDamageResult{cook->MaxHp() + 7, cook->MaxHp() - 5, true, true}));
+    EXPECT_GT(playing(), soundsBefore);
     EXPECT_EQ(cook->TakeCombatDamageWithResult(late), HostDamageResult{});
     EXPECT_EQ(Outcome(), InRunEventLifecycle::Failed);
     EXPECT_EQ(UnitOnCell(cells[0]), nullptr);
