@@ -88,12 +88,15 @@ void BossHealthBarView::ClearBoss() {
     enemy_ = nullptr;
 }
 
-// A hero that is recycled without a death tells nobody, and a trait changes its health without an event.
+// A hero that is recycled without a death tells nobody, and a trait changes its health without an event. What
+// a priest heals is written only after it was told.
 void BossHealthBarView::OnUpdate() {
     if (!enemy_) return;
     if (!BossHealthBarManager::CanDisplayBoss(enemy_.Get()) ||
         Get<ProgressBar>().textMultiplier != static_cast<float>(enemy_->MaxHp()))
         ShowHealth(true);
+    else if (enemy_->Health() != shownHealth_)
+        ShowHealth(false);
 }
 
 void BossHealthBarView::ShowHealth(bool atOnce) {
@@ -105,7 +108,8 @@ void BossHealthBarView::ShowHealth(bool atOnce) {
         bar.SetFill(share);
     else
         bar.AnimateFill(share);
-    bar.SetValueText(ToText(isAlive ? enemy_->Health() : 0));
+    shownHealth_ = isAlive ? enemy_->Health() : 0;
+    bar.SetValueText(ToText(shownHealth_));
     if (BossHealthBarManager* manager = BossHealthBarManager::TryGetExisting(); manager && !isAlive)
         manager->RemoveBossHealthBar(enemy_.Get());
 }

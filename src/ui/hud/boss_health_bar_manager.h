@@ -49,6 +49,7 @@ private:
 
     Ref<EnemyBase> enemy_;
     SubscriptionBag subscriptions_;
+    std::int64_t shownHealth_ = 0;
     bool isRemoving_ = false;
 };
 

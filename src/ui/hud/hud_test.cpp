@@ -169,6 +169,20 @@ TEST_F(Hud, EachHeroHasABarUntilItLeaves) {
     EXPECT_EQ(BossBars().size(), 1u);
 }
 
+TEST_F(Hud, AHerosBarRisesWithWhatAPriestHeals) {
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    EnemyBase& hero = PutEnemy(*this, "B_SwordHero", {9, 1});
+    PutEnemy(*this, "Priest", {9.5f, 2});
+    HitEnemy(hero, 300);
+    for (int heal = 0; heal < 3; ++heal) {
+        const std::int64_t before = hero.Health();
+        ASSERT_TRUE(RunUntil([&] { return hero.Health() > before; }));
+        Step(2);
+        EXPECT_EQ(BossBars().at(0)->Get<ProgressBar>().Text()->Text(), ToText(hero.Health()));
+    }
+}
+
 // As many as the last round can have.
 TEST_F(Hud, TheBarsOfTwelveHeroesLeaveTheDragonInSight) {
     StartEmptyFight(*this);
