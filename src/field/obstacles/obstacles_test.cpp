@@ -18,8 +18,11 @@
 #include "run/waves/round_runtime_data.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
+#include "testing/family_trial.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_units.h"
 #include "testing/skill_stage.h"
 
 #include <algorithm>
@@ -115,6 +118,30 @@ TEST_F(Obstacles, EveryKindStandsThroughRoundsAndCanBeBroken) {
     EXPECT_EQ(Service().Count(), 0);
     EXPECT_FALSE(Service().IsActiveSkillBlocked());
     EXPECT_FALSE(Board().CheckHasObstacle());
+}
+
+// What stands beside a gun may spoil the shots that pass it, but not those the other way.
+TEST_F(Obstacles, BesideAGunLetItHitWhoStandsOnTheOtherSide) {
+    StartOnOpenBoard(*this);
+    const TowerBase& gun = PutTower(*this, "T_Pistol", {4, 1});
+    StartQuietFight(*this);
+    CeaseFire(*this);
+    const Vector2 place = gun.Transform().Position().XY();
+    EXPECT_EQ(FaultsAmong(MembersOf(Family::Obstacles),
+                          [&](const std::string& id) {
+                              PutObstacle(*this, id, {5, 1});
+                              std::string fault;
+                              for (const Vector2 aim : {Vector2{-1.9f, 3.3f}, {-3.8f, 0}, {-1.9f, -3.3f}}) {
+                                  EnemyBase& enemy = PutDummy(*this, place + aim);
+                                  if (!RunUntil([&] { return enemy.GetHpRatio() < 1; }, 3))
+                                      fault += Format("No shot hits at {0}, {1}. ", aim.x, aim.y);
+                                  enemy.Recycle();
+                              }
+                              Spawner().ClearAllSpawnedObstacles();
+                              Step(2);
+                              return fault;
+                          }),
+              "");
 }
 
 TEST_F(Obstacles, AGoldMinePaysAtHalfAndAtTheEnd) {
