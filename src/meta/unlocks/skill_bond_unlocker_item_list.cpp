@@ -210,7 +210,7 @@ void SkillBondUnlockerItemList::ShowDetailsOf(const SkillBondDataSO* bond) {
     sourceSkill2Image->Bind(SourceOf(bond, 1));
     // The plus between the two.
     selectedIcon->SetEnabled(bond != nullptr);
-    selectedNameText->SetText(bond ? bond->GetSkillDisplayNames(" + ") : "");
+    selectedNameText->SetText(bond ? bond->GetSkillDisplayNames(" + ") : NothingLeftText());
     selectedDescriptionText->SetText(bond ? ForDarkGround(bond->GetDescription()) + MissingTokenOf(*bond)
                                           : "");
     Layouts::RebuildNow(*detailScrollRect->Content());

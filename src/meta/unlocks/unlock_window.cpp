@@ -220,6 +220,10 @@ std::string UnlockWindow::MissingTokenNote(std::span<const EItemTag> families, s
     return names.empty() ? "" : Format(GetUiText(key, fallback), names);
 }
 
+std::string UnlockWindow::NothingLeftText() {
+    return GetUiText("ItemUnlocker_NothingLeft", "没有未解锁的内容。");
+}
+
 std::string UnlockWindow::EffectTitle(std::int32_t level, std::int32_t maximum) {
     if (level == 0) return GetUiText("MetaProgress_UnlockEffect", "解锁效果");
     return level >= maximum ? GetUiText("MetaProgress_Effect", "效果")

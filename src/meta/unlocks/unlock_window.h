@@ -82,6 +82,8 @@ protected:
     // empty when that is nothing.
     static std::string MissingTokenNote(std::span<const EItemTag> families, std::string_view key,
                                         std::string_view fallback);
+    // Stands where the chosen card's name does once a filter has hidden all.
+    static std::string NothingLeftText();
     static std::string EffectTitle(std::int32_t level, std::int32_t maximum);
     static void ShowProgress(Label& text, std::int64_t owned, std::int64_t all);
     static bool CanAfford(std::int32_t price);

@@ -182,6 +182,14 @@ TEST_F(UnlockWindows, ABoughtBondLeavesTheListOfLockedOnes) {
     EXPECT_EQ(Stored().CurrencyBalance(), 5000 - bond->UnlockCost);
     EXPECT_EQ(CopyOf(Stored().Inputs.UnlockedItems()), IdList{bond->ID});
     EXPECT_NE(list.SelectedId(), bond->ID);
+
+    // Once the last is bought, the empty list says so.
+    for (int more = 0; more < 10 && !list.SelectedId().empty(); ++more) {
+        Run(0.3);
+        Click(*list.unlockButton);
+    }
+    EXPECT_EQ(list.SelectedId(), "");
+    EXPECT_NE(list.selectedNameText->Text(), "");
 }
 
 TEST_F(UnlockWindows, AnItemIsBoughtOnceAndStoredWithItsPrice) {

@@ -168,7 +168,7 @@ void UnlockerItemList::RefreshDetails() {
     UpdateUnlocked();
     RefreshTagFilterVisuals();
     const UnlockerItem* item = SelectedItem();
-    selectedNameText->SetText(item ? item->DisplayName() : "");
+    selectedNameText->SetText(item ? item->DisplayName() : NothingLeftText());
     // Nobody should have to pay for a name alone.
     selectedDescriptionText->SetText(item ? UnitTexts::Description(item->ID) : "");
     RefreshSelectedUnlockButton(item);
