@@ -16,6 +16,7 @@
 #include "presentation/effects/blackhole_controller.h"
 #include "presentation/effects/classified_safe_open_effect.h"
 #include "presentation/effects/feedback_manager.h"
+#include "presentation/effects/particle_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/new_meta_skill_runtime.h"
@@ -63,14 +64,21 @@ bool CheckTemplate(const EnemyDataSO& data) {
     return true;
 }
 
+// Those whom others called, and who flee when these have fallen.
 void RecycleUncountedEnemies() {
     const SpawnManager* spawner = SpawnManager::TryGetExisting();
     if (!spawner) return;
     std::vector<EnemyLife> uncounted;
     for (const Ref<EnemyBase>& enemy : spawner->EnemyList())
         if (enemy && enemy->IgnoreWaveClearRequirementKill()) uncounted.emplace_back(enemy.Get());
-    for (const EnemyLife& life : uncounted)
-        if (EnemyBase* enemy = life.Get()) enemy->Recycle();
+    ParticleManager* particles = ParticleManager::TryGetExisting();
+    for (const EnemyLife& life : uncounted) {
+        EnemyBase* enemy = life.Get();
+        if (!enemy) continue;
+        if (particles)
+            particles->PlayOneShot(ParticleEffectId::OnEnemyDie, enemy->Transform().Position().XY());
+        enemy->Recycle();
+    }
 }
 
 }  // namespace

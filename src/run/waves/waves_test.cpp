@@ -1,5 +1,6 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/render/particle_system.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/enemy_teleporter.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
@@ -103,7 +104,13 @@ TEST_F(Waves, AWaveEndsWithItsSummonerAndNotWithWhatHeCalled) {
     Run(1);
     EXPECT_TRUE(IsFighting());
     EnemiesOnField("B_SummonerHero").at(0)->Dead();
+    ASSERT_EQ(EnemiesOnField().size(), 1u);
+    const Vector3 place = EnemiesOnField()[0]->Transform().Position();
     EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 2));
+    EXPECT_TRUE(std::ranges::any_of(World().FindAll<ParticleSystem>(), [&](const ParticleSystem* puff) {
+        return puff->Name().starts_with("Particle_OnEnemyDie(") &&
+               Distance(puff->Transform().Position().XY(), place.XY()) < 0.2f;
+    })) << "He vanishes into thin air.";
     Run(2);
     EXPECT_TRUE(EnemiesOnField().empty());
 }
