@@ -5,6 +5,7 @@
 #include "catalog/damage/damage_int_math.h"
 #include "combat/statuses/damage_negation_service.h"
 #include "combat/statuses/wall_hit_armor_service.h"
+#include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
@@ -13,10 +14,12 @@
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
 #include "mechanics/towers/sheep_identity.h"
 #include "player/bullet_interception.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
@@ -51,6 +54,18 @@ bool Rolls(float chance) {
 
 bool IsFrozen(const EnemyBase& enemy) {
     return enemy.HasFrozenStatus();
+}
+
+// Nobody sees a boss who never comes, only the purse that is emptied for him.
+void TellOfPaidBoss(std::int32_t coins) {
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    const Skill* idol = skills ? skills->FindSkillById("S_GoldenIdol") : nullptr;
+    if (SkillItemUI* slot = idol ? idol->LinkedItemUI() : nullptr) slot->PlayBounceFeedback();
+    const PlayerController* princess = NewMetaSkillHelpers::MainPlayer();
+    FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
+    if (!princess || !texts) return;
+    texts->ShowStatBuffChange(princess->Transform().Position(),
+                              LocalizationKit::GetLocalizedText("FloatingText", "BossPaid", {coins}));
 }
 
 // What a gun fires doesn't change when it is made to belong to every family.
@@ -236,10 +251,7 @@ bool NewMetaSkillRuntime::TryConsumeGoldenIdolBossSkip(std::string_view enemyId)
     if (!enemy || !(*enemy)->IsBoss || !coins || !coins->CheckCoin(cost)) return false;
     coins->ConsumeCoin(cost);
     state.GoldenIdolSkipConsumedThisCombat = true;
-    // Or nobody would know where the coins went.
-    const SkillManager* skills = SkillManager::TryGetExisting();
-    const Skill* idol = skills ? skills->FindSkillById("S_GoldenIdol") : nullptr;
-    if (SkillItemUI* slot = idol ? idol->LinkedItemUI() : nullptr) slot->PlayBounceFeedback();
+    TellOfPaidBoss(cost);
     return true;
 }
 

@@ -15,6 +15,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
@@ -506,6 +507,22 @@ TEST_F(Catalogue, EthyleneRipensEverySeedThatTheSowingBagDoubled) {
     Cast();
     EXPECT_EQ(seeds.FruitCount(), sown);
     EXPECT_EQ(ethylene.UseTimes(), 1);
+}
+
+TEST_F(Catalogue, TheCoinsThatABossTakesToStayAwayAreExplained) {
+    GrantSkill(*this, "S_GoldenIdol");
+    CoinManager::Instance()->SetCoin(60);
+    EnemySpawnDataPerPoint boss;
+    boss.ID = "B_ShieldHero";
+    boss.Count = 1;
+    std::string shown;
+    const Subscription listening =
+        Find<FloatingTextManager>().textShown.Subscribe([&](std::string_view text, auto) { shown += text; });
+    StartWaveOf(*this, {boss});
+    ASSERT_TRUE(RunUntil([] { return CoinManager::Instance()->Coin() == 20; }));
+    Run(0.3);
+    SavePicture("paid_boss");
+    EXPECT_EQ(shown, "A boss took 40 coins to stay away");
 }
 
 TEST(PatrolMap, TheRouteGoesRoundTheLargestRegion) {
