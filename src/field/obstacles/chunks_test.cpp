@@ -52,6 +52,27 @@ TEST_F(Chunks, ThePlayerOpensThreeOfEightAndTheRunGoesOn) {
     EXPECT_EQ(Manager().GetAllUnopenedChunk().size(), locked - 3);
 }
 
+// As after a click on a card's button, beneath which the board lies.
+TEST_F(Chunks, ThePointerThatRestedOnAChunkBeforeItWasOfferedMarksIt) {
+    Vector2 pixel;
+    for (const bool isRested : {false, true}) {
+        StartAtFirstShop(*this);
+        LevelManager::Instance()->SwitchState(LevelState::Combat);
+        Step();
+        if (isRested) MoveTo(Aim::OnScreen(pixel));
+        Run(0.5);
+        LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
+        ASSERT_TRUE(RunUntil([&] { return Manager().IsInOpenPhase(); }));
+        Run(0.5);
+        const UnlockChunkUnit& chunk = *Offered().front();
+        pixel = Aim(chunk).Pixel(World());
+        EXPECT_EQ(chunk.tipIsSelected->IsActive(), isRested);
+    }
+    MoveTo(AimAtCell({0, 0}));
+    Step(2);
+    EXPECT_FALSE(Offered().front()->tipIsSelected->IsActive());
+}
+
 // Down to the last lock, and with fewer left than are required.
 TEST_F(Chunks, EveryPhaseEndsUntilTheBoardIsOpen) {
     StartAtFirstShop(*this);

@@ -56,6 +56,12 @@ bool UnlockChunkUnit::IsChosen(const ClickableUnit* unit) const {
     return unit == this && isInteractable && input && input->IgnoreLevelStateInputEnabled();
 }
 
+void UnlockChunkUnit::OnOverlayMouseOver() {
+    if (isHovered || !IsChosen(this)) return;
+    Exit();
+    Enter();
+}
+
 void UnlockChunkUnit::SetInteractable(bool interactable) {
     isInteractable = interactable;
     if (!interactable) isHovered = false;

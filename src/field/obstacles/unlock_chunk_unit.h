@@ -34,6 +34,9 @@ public:
     SpriteRenderer* SelectedRenderer() const;
     static AudioKey GetOpenAudioKey();
 
+    // The pointer may have rested here since before the offer.
+    void OnOverlayMouseOver() override;
+
     void OnCreate() override;
     void OnEnable() override;
     void OnDisable() override;
