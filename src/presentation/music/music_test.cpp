@@ -134,6 +134,18 @@ TEST_F(Hearing, ALostItemIsHeardLongerThanABang) {
     EXPECT_GT(Listen(0.2).peak, 0.03f);
 }
 
+TEST_F(Hearing, AnItemThatARiderKnocksOffTheBoardIsHeard) {
+    StartOnOpenBoard(*this);
+    const Ref<FieldItem> charm(PutGene(*this, "P_Spring", {1, 3}));
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    Sounds().SetBGMVolume(0);
+    PutEnemy(*this, "Rider", {-7, -0.5f});
+    Record();
+    ASSERT_TRUE(RunUntil([&] { return !charm; }, 60));
+    EXPECT_GT(Listen(0.3).peak, 0.03f);
+}
+
 TEST_F(Hearing, AGhostDiesWithAWailAndOthersWithAPop) {
     StartAtFirstShop(*this);
     StartEmptyFight(*this);

@@ -5,6 +5,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
+#include "engine/audio/sound_system.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
@@ -340,6 +341,9 @@ void RiderChargeAttackStrategy::HandleRiderChargeHit(GridUnit* target, Vector2 d
         box->SetStorageBoxOnSpawnPoint(item->GridUnit());
         if (ParticleManager* particles = ParticleManager::TryGetExisting())
             particles->PlayOneShot(ParticleEffectId::OnChunkOpen, position);
+        // A gun fewer on the board, and its owner may be looking elsewhere.
+        static const SoundEventId blow = SoundEventId::OfPath("event:/Fight/ItemKnockedOff");
+        SoundSystem::Shared().PlayOnce(blow);
     }
     if (!target->IsDestroyed()) NotifyAttackPerformed(&target->Object(), 1);
 }
