@@ -153,9 +153,9 @@ std::int32_t RepairPriceOf(const StorageBoxItem& item) {
 
 // `price` is what must be paid for the other ingredient.
 bool CanPayRepair(const StorageBoxItem& item, std::int32_t price) {
-    const CoinManager* coins = CoinManager::TryGetExisting();
+    CoinManager* coins = CoinManager::TryGetExisting();
     const std::int32_t repair = RepairPriceOf(item);
-    if (repair == 0 || (coins && coins->CheckCoin(repair + price))) return true;
+    if (repair == 0 || (coins && coins->CollectFor(repair + price))) return true;
     if (auto* texts = FloatingTextManager::TryGetExisting())
         texts->ShowItemActionFailure(item.Transform().Position(), "WarpPortalRepairInsufficientCoins");
     return false;

@@ -216,8 +216,8 @@ bool StorageBoxGridUnit::RequiresWarpPortalRepair() const {
 }
 
 bool StorageBoxGridUnit::CanAffordWarpPortalRepair() const {
-    const CoinManager* coins = CoinManager::TryGetExisting();
-    return !RequiresWarpPortalRepair() || (coins && coins->CheckCoin(Item().WarpPortalRepairCost()));
+    CoinManager* coins = CoinManager::TryGetExisting();
+    return !RequiresWarpPortalRepair() || (coins && coins->CollectFor(Item().WarpPortalRepairCost()));
 }
 
 void StorageBoxGridUnit::ShowWarpPortalRepairFailureNotice() {

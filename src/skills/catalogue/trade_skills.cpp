@@ -178,7 +178,7 @@ public:
     void Execute() override {
         CoinManager* coins = CoinManager::TryGetExisting();
         const std::int32_t coinCost = Count(Value(0, 5));
-        if (!CheckCanExecute() || !coins || !coins->CheckCoin(coinCost)) return;
+        if (!CheckCanExecute() || !coins || !coins->CollectFor(coinCost)) return;
         for (const Ref<FieldItem>& item : TouchedItems()) {
             auto* tower = dynamic_cast<TowerBase*>(item.Get());
             if (!GuardTowerRules::IsLinkableWeaponTower(tower) || !tower->UnitState() ||

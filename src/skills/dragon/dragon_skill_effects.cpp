@@ -300,7 +300,7 @@ void DragonSkillRuntime::ForgetDestroyed(StorageBoxItem* stored) {
 
 bool DragonSkillRuntime::TryChronoreverse(const DragonSkillDataSO& skill) {
     CoinManager* coins = CoinManager::TryGetExisting();
-    if (!coins || !coins->CheckCoin(skill.coinCost))
+    if (!coins || !coins->CollectFor(skill.coinCost))
         return Refuse("DS_Notice_GoldRequired", {skill.coinCost});
     if (destroyedItems.empty()) return Refuse("DS_Notice_NoDestroyedItems");
     std::vector<std::size_t> weapons;
