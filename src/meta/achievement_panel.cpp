@@ -5,7 +5,6 @@
 #include "core/language/localization_kit.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
-#include "engine/input/input.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/ui/layout/grid_layout.h"
@@ -198,11 +197,7 @@ void AchievementPanel::OnUpdate() {
 }
 
 void CampAchievementShortcut::OnUpdate() {
-    if (!Input::Shared().WentDown(shortcutKey) || GameplayInputGate::IsLocked()) return;
-    // The player may have given it to the handbook, say.
-    if (const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
-        keys && keys->IsKeyCodeBound(shortcutKey))
-        return;
+    if (!KeyBoardManager::IsUnboundKeyDown(shortcutKey) || GameplayInputGate::IsLocked()) return;
     const TransitionManager* transitions = TransitionManager::TryGetExisting();
     if (transitions && transitions->IsTransition()) return;
     // A purchase window would go on hearing the keys beneath.

@@ -8,7 +8,7 @@
 #include "catalog/records/weapon_data.h"
 #include "economy/currency_manager.h"
 #include "engine/base/exact_math.h"
-#include "engine/input/input.h"
+#include "engine/input/key_codes.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite.h"
@@ -33,12 +33,6 @@ using Unlocks = CharacterWeaponUnlockState;
 constexpr std::string_view kRestorer = "AltarRestorer";
 
 std::vector<WeaponStand*> allStands;
-
-// Mending costs crystals, so a key to which the player has given another meaning doesn't do it.
-bool IsPlainKeyDown(std::int32_t code) {
-    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
-    return Input::Shared().WentDown(code) && !(keys && keys->IsKeyCodeBound(code));
-}
 
 REGISTER_HOOK(ProcessStage::Reset, "WeaponStand", [] {
     allStands.clear();
@@ -172,7 +166,9 @@ void WeaponStand::OnUpdate() {
     }
     if (IsCampInteractionBlocked() || WeaponTokenTrigger::CurrentStand() != this) return;
     if (InteractBtnManager::GetInteractionDown(TryGet<WeaponTokenTrigger>()) ||
-        ((IsPlainKeyDown(key::kReturn) || IsPlainKeyDown(key::kKeypadEnter)) && CanRepair()))
+        ((KeyBoardManager::IsUnboundKeyDown(key::kReturn) ||
+          KeyBoardManager::IsUnboundKeyDown(key::kKeypadEnter)) &&
+         CanRepair()))
         Interact();
 }
 

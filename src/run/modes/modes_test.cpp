@@ -46,6 +46,7 @@
 #include "testing/play_units.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_views.h"
+#include "ui/hud/item_status_bar_view.h"
 #include "ui/recipe_help/quick_combine_preview.h"
 #include "ui/recipe_help/recipe_rows.h"
 #include "ui/settlement/settlement_item_hint.h"
@@ -368,6 +369,13 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     const StorageBoxController& box = Find<StorageBoxController>();
     EXPECT_NEAR(box.Items().front()->Transform().Position().x, box.Slot()->SpawnPosition().x, 1);
     EXPECT_EQ(DescribeBoardFaults(), "");
+
+    // The shield lies on the gun, not on her.
+    Slot().HeldTower()->AddArmor(5);
+    Run(0.2);
+    EXPECT_NEAR(
+        Slot().HeldTower()->Object().TryGetBelow<ItemStatusBarView>()->armorRoot->Transform().Position().x,
+        Slot().HeldTower()->BaseVisualRenderer()->Bounds().center.x, 0.1f);
 
     StartEmptyFight(*this);
     Princess().TeleportTo({-7, 0});

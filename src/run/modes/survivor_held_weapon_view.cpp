@@ -17,6 +17,7 @@
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
 #include "run/modes/survivor_weapon_slot.h"
+#include "ui/hud/item_status_bar_view.h"
 #include "ui/tooltips/tooltip_manager.h"
 
 namespace game {
@@ -62,6 +63,7 @@ void SurvivorHeldWeaponView::Initialize(TowerBase& tower, const PlayerController
     muzzleLocalPosition_ =
         ResolveMuzzleLocalPosition(GridCellsGroup::MatrixOf(tower.gridUnit->CellsGroup()->shape),
                                    tower.ContentId() == "T_FrostAssaultCannon");
+    if (const auto* bar = Object().TryGetBelow<ItemStatusBarView>()) statusBar_ = bar->Transform().Parent();
     orbitRadius_ = body->Sprite()->Size().x * kHeldScale / 2 + kGapToPrincess;
     ApplyOrbitPose();
 
@@ -122,6 +124,8 @@ void SurvivorHeldWeaponView::ApplyOrbitPose() {
     visualPivot_->SetAngle(aimAngle_);
     visualPivot_->SetLocalScale({kHeldScale, std::abs(aimAngle_) > 90 ? -kHeldScale : kHeldScale, 1});
     visualPivot_->SetPosition(Transform().Position() + visualPivot_->Right() * orbitRadius_);
+    // Its armor isn't hers.
+    if (statusBar_) statusBar_->SetPosition(visualPivot_->Position());
 }
 
 Vector3 SurvivorHeldWeaponView::MuzzlePosition() const {

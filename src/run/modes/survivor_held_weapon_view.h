@@ -45,7 +45,7 @@ private:
     void ApplyOrbitPose();
 
     Ref<TowerBase> tower_;
-    Ref<engine::Transform> visualPivot_;
+    Ref<engine::Transform> visualPivot_, statusBar_;
     Ref<engine::SpriteRenderer> playerRenderer_;
     Ref<Component> hoverCollider_;
     Vector3 muzzleLocalPosition_;

@@ -77,6 +77,10 @@ bool KeyBoardManager::GetKey(EKeyBoardType action) const {
 bool KeyBoardManager::GetKeyUp(EKeyBoardType action) const {
     return Ask(action, &Input::WentUp);
 }
+bool KeyBoardManager::IsUnboundKeyDown(std::int32_t keyCode) {
+    const KeyBoardManager* keys = TryGetExisting();
+    return Input::Shared().WentDown(keyCode) && !(keys && keys->IsKeyCodeBound(keyCode));
+}
 
 // ---- bindings
 

@@ -30,6 +30,8 @@ public:
     bool GetKeyDown(EKeyBoardType action) const;
     bool GetKey(EKeyBoardType action) const;
     bool GetKeyUp(EKeyBoardType action) const;
+    // For a key outside the bindings: it does nothing while the player has given it another meaning.
+    static bool IsUnboundKeyDown(std::int32_t keyCode);
 
     // ---- bindings
     std::int32_t GetKeyCode(EKeyBoardType action, EKeySlot slot) const;
