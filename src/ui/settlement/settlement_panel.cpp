@@ -4,6 +4,7 @@
 #include "core/events/events_manager.h"
 #include "core/hooks/game_telemetry.h"
 #include "core/language/localization_kit.h"
+#include "economy/currency_manager.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
@@ -46,6 +47,7 @@ REGISTER_TYPE(SettlementPanel)
     .Field("emptyPodiumText", &SettlementPanel::emptyPodiumText)
     .Field("timePanel", &SettlementPanel::timePanel)
     .Field("timeText", &SettlementPanel::timeText)
+    .Field("crystalsText", &SettlementPanel::crystalsText)
     .Field("returnButton", &SettlementPanel::returnButton)
     .Field("continueEndlessButton", &SettlementPanel::continueEndlessButton)
     .Field("weaponTokenSkillRect", &SettlementPanel::weaponTokenSkillRect)
@@ -155,6 +157,8 @@ void SettlementPanel::ShowSettlement(bool isVictory) {
     OnSettlementShown.Raise();
     if (const auto* clock = GameTimeTracker::TryGetExisting(); clock && timeText)
         timeText->SetText(clock->GetFormattedTime());
+    if (const auto* wallet = CurrencyManager::TryGetExisting(); wallet && crystalsText)
+        crystalsText->SetText("+" + ToText(wallet->Currency()));
     FillRankCards(isVictory);
     contentRect->SetActive(true);
     SetUpActionButtons(isVictory);

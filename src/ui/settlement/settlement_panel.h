@@ -45,7 +45,8 @@ public:
     Ref<SceneObject> mainPanelRect, timePanel;
     // In place of the best three, for somebody who has lost without a fight.
     Ref<SceneObject> emptyPodiumText;
-    Ref<Label> timeText;
+    // The crystals are what the run leaves for the camp.
+    Ref<Label> timeText, crystalsText;
     Ref<Button> returnButton, continueEndlessButton;
     // Without a root for its pages, the whole build stands in the area itself.
     Ref<SceneObject> weaponTokenSkillRect, wtsPagesRoot;

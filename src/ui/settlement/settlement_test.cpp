@@ -1,5 +1,6 @@
 #include "core/content/entity_data.h"
 #include "economy/coin_manager.h"
+#include "economy/currency_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
 #include "engine/ui/graphics/image.h"
@@ -88,9 +89,12 @@ TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     BeginRun({.width = 1024, .height = 768, .language = "zh-Hans"});
     Deal("T_Princess", 300, 4);
     Deal("S_CoinBomb", 200, 2);
+    CurrencyManager::Instance()->GetCurrency(20);
+    CurrencyManager::Instance()->GetCurrencyWithAnimation({}, 5);
     LevelManager::Instance()->Defeat();
     WatchEntrance();
     SavePicture("settlement_defeat");
+    EXPECT_EQ(TextOf("Time/Crystals/Number"), "+25") << "Five were still on their way.";
     EXPECT_EQ(TryFind("Podium/Bronze"), nullptr);
     EXPECT_EQ(TryFind("Podium/Nobody"), nullptr);
     // Some skills deal damage in their own name.
