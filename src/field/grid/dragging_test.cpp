@@ -722,6 +722,23 @@ TEST_F(Dragging, SellsAndStoresAUnitByWhicheverEndItIsHeld) {
         }
 }
 
+// A long gun that is held at the box's edge still reaches onto the board.
+TEST_F(Dragging, NoTileIsRedUnderWhatTheBoxWouldTake) {
+    StartOnOpenBoard(*this);
+    CoinManager::Instance()->SetCoin(40);
+    StockShop(*this, {"T_LaserGun"});
+    const GridTile& tile = *Board().GetTileByGridPos({Board().mapSize.x - 1, 3});
+    BeginDrag(*ShopSlotAt(0).ShopItem());
+    for (const bool isOverBox : {false, true}) {
+        DragTo(Aim::InWorld(tile.Transform().Position() + Vector3{isOverBox ? 1.0f : 0.6f, 0, 0}));
+        Run(0.3);
+        EXPECT_EQ(GridUnitPlaceHolder::Instance()->CheckCanStore(), isOverBox);
+        EXPECT_EQ(tile.placeMark->IsEnabled(), !isOverBox);
+    }
+    Drop();
+    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
+}
+
 TEST_F(Dragging, TheDragonAndObstaclesMoveOnlyWhenASkillAllowsIt) {
     StartOnOpenBoard(*this);
     GridUnit& stone = *PutObstacle(*this, "O_Stone", {2, 2}).gridUnit;

@@ -321,8 +321,8 @@ void GridUnitPlaceHolder::UpdateDragVelocity() {
 }
 
 void GridUnitPlaceHolder::UpdateDragUnitPos() {
-    if (IsAimedAtPrincess()) {
-        // She takes it, whatever the tiles round her would do.
+    if (IsAimedAtPrincess() || CheckCanStore()) {
+        // She or the box takes it, whatever the tiles under it would do.
         ClearTargets();
         targetPos = modifiedMousePos();
     } else if (CheckAllCellsCanPlace()) {

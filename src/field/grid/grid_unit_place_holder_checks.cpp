@@ -11,6 +11,7 @@
 #include "engine/bodies/bodies.h"
 #include "engine/bodies/collider.h"
 #include "engine/ui/pointer/pointer_events.h"
+#include "field/entities/entity_with_data.h"
 #include "field/entities/unit.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
@@ -39,6 +40,16 @@ bool IsOverInterfaceWith(Vector2 screenPosition) {
 
 bool HoldsEventObjective(const GridTile& tile) {
     return EventObjectiveGridUnit::Is(tile.gridUnit.Get());
+}
+
+// It would come back with a word of why.
+bool HoldsRefusedCoating(const GridUnitPlaceHolder& hand) {
+    const GridUnit* coating = hand.SelectedUnit();
+    if (!GridUnitPlaceHolder::CheckIsCoating(coating) || hand.CheckCanCombine()) return false;
+    const GridUnit* target = hand.FindCoatingTargetFromDrag();
+    const auto* entity = target ? target->TryGet<EntityWithData>() : nullptr;
+    const GameplayCoatingService* coatings = entity ? entity->Coatings() : nullptr;
+    return coatings && !coatings->CanApplyCoating(*target, GridUnitPlaceHolder::GetCoatingID(coating));
 }
 
 }  // namespace
@@ -113,10 +124,11 @@ bool GridUnitPlaceHolder::CheckAllCellsCanPlaceAsNormal() {
     for (const Vector2Int cell : dragCellsGroup->GetAllValidGridPos())
         if (GridTile* tile = GetHitTile(*dragCellsGroup, cell)) coloredTiles.emplace_back(tile);
     const bool isOnBoard = std::ssize(coloredTiles) == dragCellsGroup->CellsCount();
+    const bool isRefused = HoldsRefusedCoating(*this);
     for (const Ref<GridTile>& tile : coloredTiles) {
         const bool accepts = CheckCanPlace(tile.Get());
         if (accepts) targetTiles.push_back(tile);
-        tile->SetCanPlaceColor(accepts && isOnBoard);
+        tile->SetCanPlaceColor(accepts && isOnBoard && !isRefused);
     }
     return isOnBoard && targetTiles.size() == coloredTiles.size();
 }

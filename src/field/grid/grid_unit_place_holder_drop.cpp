@@ -230,7 +230,7 @@ void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {
     const auto result = coatings->ApplyCoating(target, GetCoatingID(selectedUnit.Get()), false);
     if (result.IsSameCoating) GameLog::LogInfo("[GridUnitPlaceHolder] 同名涂料，放回原位");
     if (result.IsSameCoating || !result.Success) {
-        // The tiles were green: they only tell that something would fit there.
+        // The tiles were red, but they don't tell why.
         if (auto* texts = FloatingTextManager::TryGetExisting())
             texts->ShowItemActionFailure(target->Transform().Position(),
                                          result.IsSameCoating ? "CoatingAlreadyThere" : "CoatingOnlyForGuns");

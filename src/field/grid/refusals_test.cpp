@@ -2,8 +2,11 @@
 #include "economy/coin_manager.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "player/weapon_base.h"
 #include "presentation/floating_text/floating_text_manager.h"
@@ -55,6 +58,25 @@ TEST_F(RefusedOnTheField, ACoatingSaysWhyItComesBack) {
         StockShop(*this, {coating});
         EXPECT_EQ(AnswerToOffer(gun), "CoatingAlreadyThere");
     }
+}
+
+TEST_F(RefusedOnTheField, ACoatingIsShownRedWhereItWouldComeBack) {
+    PutUnit(*this, "T_Pistol", {1, 2});
+    PutUnit(*this, "P_Scope", {1, 5});
+    PutUnit(*this, "T_SapphireWall", {3, 5});
+    for (const char* coating : {"P_AlloyCoating", "P_GhostCoating", "P_GhostCoating"})
+        for (const Vector2Int cell : {Vector2Int{1, 2}, {1, 5}, {3, 5}, {5, 5}}) {
+            SCOPED_TRACE(Format("{0} at {1}, {2}", coating, cell.x, cell.y));
+            CoinManager::Instance()->SetCoin(20);
+            StockShop(*this, {coating});
+            BeginDrag(*ShopSlotAt(0).ShopItem());
+            DragTo(AimAtCell(cell));
+            Run(0.3);
+            const GridTile& tile = *Board().GetTileByGridPos(cell);
+            const bool isGreen = tile.placeMark->Sprite() == tile.canPlaceSprite.Get();
+            Drop();
+            EXPECT_EQ(isGreen, CoinManager::Instance()->Coin() < 20);
+        }
 }
 
 // A click lifts a unit on the board, but no offer.

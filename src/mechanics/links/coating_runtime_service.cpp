@@ -37,14 +37,6 @@ Coating CoatingOf(std::string_view id) {
     return Other;
 }
 
-// Charms and walls have no attack, and a coating that raises it would be lost on them.
-bool IsWastedOn(const SceneObject& unit, std::string_view id) {
-    using enum Coating;
-    constexpr Coating kForGuns[] = {Gilded, Legend, Alloy, Kinetic};
-    const auto* tower = unit.TryGet<TowerBase>();
-    return Holds(kForGuns, CoatingOf(id)) && (!tower || tower->IsWall());
-}
-
 std::int32_t CountTopRankUnits() {
     SpawnManager* spawns = SpawnManager::TryGetExisting();
     if (!spawns) return 0;
@@ -239,6 +231,13 @@ void CoatingRuntimeService::ForEachState(Visit visit) {
     const ScratchList<StatePtr> states;
     for (const auto& [id, state] : coatingStates_) states->push_back(state);
     for (const StatePtr& state : *states) visit(*state);
+}
+
+bool CoatingRuntimeService::IsWastedOn(const SceneObject& unit, std::string_view coatingId) {
+    using enum Coating;
+    constexpr Coating kForGuns[] = {Gilded, Legend, Alloy, Kinetic};
+    const auto* tower = unit.TryGet<TowerBase>();
+    return Holds(kForGuns, CoatingOf(coatingId)) && (!tower || tower->IsWall());
 }
 
 bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner,

@@ -23,6 +23,8 @@ public:
     bool StartCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring);
     // With a valid handle, only the coating of that entity.
     bool RemoveNewCoating(SceneObject* owner, EntityHandle expected = {});
+    // Charms and walls have no attack, and a coating that raises it would be lost on them.
+    static bool IsWastedOn(const SceneObject& unit, std::string_view coatingId);
     // Empty without one.
     std::string GetExistingCoatingId(const SceneObject* owner) const;
     std::int32_t GetLinkedCoatingArmor(const SceneObject* owner) const;

@@ -107,6 +107,12 @@ GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(
     return {.Success = true};
 }
 
+bool GameplayCoatingService::CanApplyCoating(const GridUnit& unit, const std::string& coatingId) const {
+    return !disposed_ && configurations_->Resolve(coatingId).isSupported &&
+           GetExistingCoatingID(&unit.Object()) != coatingId &&
+           !CoatingRuntimeService::IsWastedOn(unit.Object(), coatingId);
+}
+
 // When the change fails, the unit gets back its health and the old coating, which its attachment still names.
 bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId, const std::string& newId,
                                      bool isRestoring) {

@@ -34,6 +34,8 @@ public:
     static bool IsCoatingItem(std::string_view id);
     // `preserveCurrentHp` is for a unit that is being restored: it is not healed, and nothing is recycled.
     CoatingApplyResult ApplyCoating(GridUnit* unit, const std::string& coatingId, bool preserveCurrentHp);
+    // False where it would be refused.
+    bool CanApplyCoating(const GridUnit& unit, const std::string& coatingId) const;
     void RemoveCoating(SceneObject* unit, bool notifyChange);
     std::string GetExistingCoatingID(const SceneObject* unit) const;
     // What the unit's glass coating shares with everything linked to it.
