@@ -30,6 +30,8 @@ public:
     void Configure(SkillInventorySystem& inventory);
 
     DragonSkillDataSO* CurrentSkill() const { return currentSkill.Get(); }
+    // Since the last fight began.
+    std::int32_t UsesInWave() const { return waveUsedCount; }
     const DragonSkillDataCatalog::Records& CurrentPassiveSkills() const { return currentPassiveSkills; }
     // Takes the skills of this skin in place of those that it has.
     void EquipSkin(std::string_view skinId);

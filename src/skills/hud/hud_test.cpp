@@ -171,6 +171,20 @@ TEST_F(SkillHud, TheDragonRaisesStonesTwiceInARunAndOnlyInCombat) {
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
+TEST_F(SkillHud, AHastyBurstOfPressesSpendsOneOfTheDragonsUses) {
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    const auto stones = [&] { return World().FindAll<ObstacleBase>().size(); };
+    for (int press = 0; press < 4; ++press) {
+        PressKey('q');
+        Run(0.2);
+    }
+    EXPECT_EQ(stones(), 5u);
+    Run(0.5);
+    Click(*Inventory().DragonSkillItem());
+    EXPECT_EQ(stones(), 10u);
+}
+
 TEST_F(SkillHud, TheGreatHaulTakesSeveralCardsFromTheNextChest) {
     StartAtFirstShop(*this);
     Find<DragonSkillRuntime>().SetDebugSkill("DS_GreatHaul");

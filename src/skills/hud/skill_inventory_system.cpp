@@ -52,7 +52,7 @@ void SkillInventorySystem::OnStart() {
 
 void SkillInventorySystem::OnUpdate() {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
-    if (dragonSkillItem && keys && keys->GetKeyDown(EKeyBoardType::DragonSkill)) RequestDragonSkill();
+    if (dragonSkillItem && keys && keys->GetKeyDown(EKeyBoardType::DragonSkill)) PressDragonSkill();
     FitActivePanel();
 }
 
@@ -196,7 +196,7 @@ void SkillInventorySystem::SetDragonSkillItem(DragonSkillDataSO* skillData) {
             TryMakeSlot(true, "SkillInventorySystem: 主动技能预制体缺少 SkillItemUI，无法创建龙技能槽。");
     if (!dragonSkillItem) return;
     dragonSkillItem->InitializeDragonSkill(*skillData, [self = Ref(this)] {
-        if (self) self->RequestDragonSkill();
+        if (self) self->PressDragonSkill();
     });
     dragonSkillItem->Object().MoveToEnd();
     UpdateInventoryUI();
@@ -215,6 +215,17 @@ void SkillInventorySystem::SetDragonSkillReadyRatio(float ratio) {
 
 void SkillInventorySystem::SetDragonSkillUsageDisplay(std::int32_t remainingUses, bool visible) {
     if (dragonSkillItem) dragonSkillItem->SetDragonSkillUsageDisplay(remainingUses, visible);
+}
+
+// The other presses of a hasty burst would spend uses of which a run has two or three.
+void SkillInventorySystem::PressDragonSkill() {
+    constexpr double kBurstSeconds = 0.4;
+    const double now = Clock().UnscaledTime();
+    const DragonSkillRuntime* dragon = DragonSkillRuntime::Current();
+    const std::int32_t used = dragon ? dragon->UsesInWave() : 0;
+    const bool isBurst = now < dragonSkillRestsUntil_;
+    if (!isBurst) RequestDragonSkill();
+    if (isBurst || (dragon && dragon->UsesInWave() > used)) dragonSkillRestsUntil_ = now + kBurstSeconds;
 }
 
 void SkillInventorySystem::RequestDragonSkill() {

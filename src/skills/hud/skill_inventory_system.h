@@ -83,6 +83,7 @@ public:
     void OnUpdate() override;
 
 private:
+    void PressDragonSkill();
     void FitActivePanel();
     SkillItemUI* TryMakeSlot(bool isActive, std::string_view templateFault);
     SkillItemUI* TryAddNewSkill(SkillDataSO& skillData, std::int32_t stack);
@@ -94,6 +95,8 @@ private:
 
     Slots playerSkill_, activeSkill_, passiveSkill_, temporaryStatusItems;
     Ref<SkillItemUI> weaponSkillItem, survivorSkillItem, dragonSkillItem;
+    // Unscaled.
+    double dragonSkillRestsUntil_ = 0;
 };
 
 }  // namespace game
