@@ -75,6 +75,24 @@ TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
     EXPECT_FALSE(isCharging());
 }
 
+TEST_F(EnemyActs, AHeroCallsNobodyOntoAnItem) {
+    Vector2 wall;
+    for (const int y : {1, 2, 3, 4, 5}) {
+        TowerBase& item = PutTower(*this, "T_SapphireWall", {9, y});
+        Toughen(item);
+        wall = PlaceOf(item);
+    }
+    EnemyBase& hero = PutEnemy(*this, "B_SummonerHero", wall + Vector2{1.5f, -2});
+    hero.Rb()->SetBodyType(LightBodyType::Static);
+    for (int calls = 0; calls < 10; ++calls) {
+        ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 3; }, 15));
+        for (EnemyBase* called : EnemiesOnField()) {
+            EXPECT_NO_THROW(CheckThatItCanStandThere(*called));
+            if (called != &hero) called->Recycle();
+        }
+    }
+}
+
 TEST_F(EnemyActs, ARiderDoesNotChargeThroughAStone) {
     for (const float height : {-0.4f, 0.0f, 0.4f}) {
         SCOPED_TRACE(height);

@@ -12,9 +12,12 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/physics2d/light_body.h"
+#include "field/physics2d/light_collider.h"
+#include "field/physics2d/light_physics_system.h"
 #include "presentation/effects/particle_manager.h"
 #include "run/waves/spawn_manager.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace game {
@@ -47,6 +50,20 @@ bool IsLevelWithDragon(const GridMapManager& grid, Vector2Int cell) {
     for (int y = 0; y < grid.mapSize.y; ++y)
         if (holdsDragon({cell.x, y})) return true;
     return false;
+}
+
+// Whether somebody who is called there would stand on the ground, and not on an item or in a stone.
+bool HasRoomToStand(Vector2 place) {
+    constexpr float kRadius = 0.3f;
+    LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
+    if (!physics) return true;
+    physics->SynchronizeQueries();
+    ScratchList<Ref<LightCollider2D>> found;
+    physics->Queries().BeginBatch().OverlapCircle(
+        place, kRadius, LayerMask{Layers::kGridUnit, Layers::kObstacle, Layers::kBase}, *found);
+    return std::ranges::none_of(*found, [](const Ref<LightCollider2D>& collider) {
+        return collider && collider->IsActiveAndEnabled() && !collider->IsTrigger();
+    });
 }
 
 // Shows where a statue is about to stand.
@@ -153,13 +170,17 @@ void SummonAttackStrategy::ProcessPendingSummons() {
 
 void SummonAttackStrategy::ExecuteSummonWave() {
     constexpr float kLeastSquaredOffset = 1e-4f;
+    constexpr int kMostTries = 20;
     const auto* source = owner_->TryGet<SummonerHeroSummonEffectSource>();
     const SummonBand band = source ? source->Band() : SummonBand();
     const std::int32_t count = std::max(1, Data().SummonCountPerWave);
     for (std::int32_t i = 0; i < count; ++i) {
         const std::string_view id = Random::Shared().Pick(kDefaultSummonCandidateIds);
-        const Vector2 offset = GetRandomPointInAnnulus(band.minRadius, band.maxRadius);
-        const Vector3 position = owner_->Transform().Position() + offset;
+        Vector2 offset = GetRandomPointInAnnulus(band.minRadius, band.maxRadius);
+        const Vector3 here = owner_->Transform().Position();
+        for (int tries = 0; tries < kMostTries && !HasRoomToStand((here + offset).XY()); ++tries)
+            offset = GetRandomPointInAnnulus(band.minRadius, band.maxRadius);
+        const Vector3 position = here + offset;
         const float delay = Random::Shared().Range(band.minDelay, band.maxDelay);
         if (source)
             source->PlaySummonEffect(
