@@ -163,7 +163,8 @@ void CampVisitor::HearEverybody() {
             TalkTo(npcId);
             const auto* request = game_.World().FindFirst<CampNpcFunctionUnlockPanel>();
             if (!request || !request->IsOpen()) continue;
-            if (!request->confirmButton->IsInteractable()) {
+            // It is dim until the offer can have been read, and then for want of crystals alone.
+            if (!game_.RunUntil([&] { return request->confirmButton->IsInteractable(); }, 1)) {
                 CloseWindow();
                 break;
             }
