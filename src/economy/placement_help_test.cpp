@@ -106,6 +106,19 @@ TEST_F(Crystal, OfAKilledEnemyFliesToTheCounter) {
     EXPECT_EQ(Find<CurrencyUI>().currencyLabel->Text(), ToText(wallet.dropAmount));
 }
 
+using Purse = PlayFixture;
+
+TEST_F(Purse, StaysReadableWithABalanceInBrackets) {
+    StartOnOpenBoard(*this);
+    CoinManager::Instance()->SetCoin(28);
+    Label& number = *Find<CoinUI>().coinLabel;
+    const float height = number.DrawnSize().y;
+    PutUnit(*this, "P_GoldRing", {1, 1});
+    Run(0.5);
+    EXPECT_EQ(number.Text(), "28(30)");
+    EXPECT_GT(number.DrawnSize().y, 0.6f * height);
+}
+
 using CoinFlight = PlayFixture;
 
 TEST_F(CoinFlight, EndsAtTheCounterWhereverThePrincessWalks) {
