@@ -221,7 +221,7 @@ std::string UnlockWindow::MissingTokenNote(std::span<const EItemTag> families, s
 }
 
 std::string UnlockWindow::NothingLeftText() {
-    return GetUiText("ItemUnlocker_NothingLeft", "没有未解锁的内容。");
+    return GetUiText("ItemUnlocker_NothingLeft", "这里没有未解锁的内容。");
 }
 
 std::string UnlockWindow::EffectTitle(std::int32_t level, std::int32_t maximum) {
