@@ -137,16 +137,7 @@ void UnlockCard::OnCreate() {
     ApplyState();
 }
 
-void UnlockCard::OnEnable() {
-    // Each purchase may put others out of reach. While one unlocks, its own old price is still on show.
-    subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) {
-        if (!IsUnlockAnimating()) ShowPrice();
-    });
-    ShowPrice();
-}
-
 void UnlockCard::OnDisable() {
-    subscriptions_.Clear();
     feedback_.Kill();
     isHovered_ = false;
     RefreshCardHighlight();

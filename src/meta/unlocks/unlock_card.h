@@ -100,7 +100,6 @@ public:
     bool IsUnlockAnimating() const { return feedback_.IsActive(); }
 
     void OnCreate() override;
-    void OnEnable() override;
     void OnDisable() override;
     void OnPointerEnter(PointerEvent*) override { SetCardHovered(true); }
     void OnPointerExit(PointerEvent*) override { SetCardHovered(false); }
@@ -110,6 +109,7 @@ private:
     void SetCardHovered(bool isHovered);
     void RefreshCardHighlight();
     void ApplyState();
+    // The window shows its cards anew whenever the balance changes.
     void ShowPrice();
     bool ShouldShowCardCost() const { return !price_.empty(); }
     void EnsureLevelSegments(std::int32_t count) const;
@@ -122,7 +122,6 @@ private:
     Vector2 currencyInitialLocalPosition_, warningLineInitialLocalPosition_;
     std::string price_;
     Color payableColor_;
-    SubscriptionBag subscriptions_;
     bool isLocked_ = true, isSelected_ = false, isHovered_ = false;
 };
 
