@@ -1,5 +1,6 @@
 #include "engine/base/random.h"
 #include "engine/base/test_mode.h"
+#include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
@@ -270,6 +271,20 @@ TEST_F(Enemies, AHitIsToldInOrderAndAVetoStopsIt) {
     EXPECT_EQ(HitEnemy(enemy, 7), 7);
     HitEnemy(enemy, 23);
     EXPECT_THAT(told, testing::ElementsAre("before", "before", "health 7", "before", "health 23", "dead"));
+}
+
+TEST_F(Enemies, AFlierGoesUpInSmokeWhereHeIsSeen) {
+    EnemyBase& flier = PutEnemy(*this, "Common", {8, 1});
+    GiveTrait(flier, "GE_ET_Fly");
+    Run(0.5);
+    const float height = flier.Sr()->Bounds().center.y;
+    flier.Dead();
+    const std::vector<ParticleSystem*> effects = World().FindAll<ParticleSystem>();
+    const auto smoke = std::ranges::find_if(effects, [](const ParticleSystem* effect) {
+        return effect->Name().starts_with("Particle_OnEnemyDie(");
+    });
+    ASSERT_NE(smoke, effects.end());
+    EXPECT_NEAR((*smoke)->Transform().Position().y, height, 0.05f);
 }
 
 TEST_F(Enemies, APooledObjectBeginsANewLife) {

@@ -12,6 +12,7 @@
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
+#include "field/enemies/presentation/enemy_view_controller.h"
 #include "field/enemies/traits/enemy_trait_service.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_persistence_binding.h"
@@ -220,9 +221,12 @@ void EnemyCombatController::PlayDeathEffects(bool isSelfInflicted) const {
     if (isSelfInflicted) {
         particles->PlayOneShot(ParticleEffectId::OnTowerDie, position);
     } else {
-        particles->PlayOneShot(ParticleEffectId::OnEnemyDie, position);
+        // A flier hovers over the ground, where what remains of him lies.
+        const EnemyViewController* view = owner_->ViewController();
+        const Vector2 body = position + (view ? view->BodyOffset() : Vector2());
+        particles->PlayOneShot(ParticleEffectId::OnEnemyDie, body);
         particles->PlayOneShot(ParticleEffectId::OnEnemyDiePersist, position, -GetDeathDirection());
-        if (owner_->Data() && owner_->Data()->IsBoss) PlayHeroFall(*particles, position);
+        if (owner_->Data() && owner_->Data()->IsBoss) PlayHeroFall(*particles, body);
     }
 }
 
