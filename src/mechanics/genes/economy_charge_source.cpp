@@ -208,7 +208,9 @@ void EconomyChargeSource::CompleteCharge() {
                 continue;
             if (ChargeAccelerationRules::CanAffectChargingTower(tower))
                 tower->attackSolver->AccelerateLoad(kAllTheWay);
-            else
+            // Two of them would complete each other without end.
+            else if (const auto* other = service_.TryGetSource(&item->Object());
+                     !other || other->kind_ != AccelHourglass)
                 service_.Accelerate(&item->Object(), kAllTheWay);
         } else if (ReachesNeighbour(Gene(), item.Get())) {
             if (kind_ == Charger)

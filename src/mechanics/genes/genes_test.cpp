@@ -211,6 +211,16 @@ TEST_F(Genes, AnHourglassHurriesOnlyWhatIsAboveOrBelowIt) {
     EXPECT_GT(remaining(beside), 47);
 }
 
+TEST_F(Genes, StackedHourglassesDontKeepEachOtherGoing) {
+    const TowerBase& gun = Gun();
+    Gene({"P_Charger", "1,50"}, kBeside);
+    Gene({"P_AccelHourglass", "2"}, kBeside + Vector2Int{0, 1});
+    Gene({"P_AccelHourglass", "2"}, kBeside + Vector2Int{0, 2});
+    Fight();
+    Run(9);
+    EXPECT_FLOAT_EQ(Stat(gun), 14);
+}
+
 TEST_F(Genes, AMortgageSilencesAUnitAndCountsAsCoins) {
     TowerBase& gun = Gun();
     GeneBase& contract = Gene({"P_MortgageContract", "11,22,33,44,55"});
