@@ -123,6 +123,8 @@ void ScrollView::OnScroll(PointerEvent* event) {
             Along(velocity_, axis) = 0;
         }
     MoveContent(step);
+    // Whoever drags it at the same time goes on from here.
+    grip_ -= step;
 }
 
 void ScrollView::OnBeginDrag(PointerEvent* event) {
@@ -131,6 +133,7 @@ void ScrollView::OnBeginDrag(PointerEvent* event) {
     // From the press on, so that the content stays under the finger.
     if (!ScreenToLocal(ViewRect(), event->pressPosition, CameraOf(Transform()), pointer)) return;
     isDragging_ = true;
+    draggingPointer_ = event->pointerId;
     velocity_ = {};
     lastPosition_ = content_->Transform().MakeRect().AnchoredPosition();
     grip_ = pointer - lastPosition_;
@@ -138,7 +141,7 @@ void ScrollView::OnBeginDrag(PointerEvent* event) {
 
 void ScrollView::OnDrag(PointerEvent* event) {
     Vector2 pointer;
-    if (!event || !isDragging_ || !content_ ||
+    if (!event || !isDragging_ || event->pointerId != draggingPointer_ || !content_ ||
         !ScreenToLocal(ViewRect(), event->position, CameraOf(Transform()), pointer))
         return;
     Vector2 step = pointer - grip_ - content_->Transform().MakeRect().AnchoredPosition();
@@ -156,7 +159,7 @@ void ScrollView::OnDrag(PointerEvent* event) {
 }
 
 void ScrollView::OnEndDrag(PointerEvent* event) {
-    if (event && event->button != PointerButton::Left) return;
+    if (event && event->pointerId != draggingPointer_) return;
     isDragging_ = false;
 }
 

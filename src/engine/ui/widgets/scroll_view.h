@@ -103,6 +103,8 @@ private:
     Ref<Scrollbar> bars_[2];
     Vector2 velocity_;
     bool isDragging_ = false;
+    // Who drags it: the pointer that began last.
+    int draggingPointer_ = 0;
     bool isWritingBars_ = false;
     Vector2 grip_;
     Vector2 lastPosition_, lastNormalized_{-1, -1};

@@ -160,6 +160,38 @@ TEST_F(ScrollTest, GoesOnAfterASwipeAlsoWhileTheGameStands) {
     EXPECT_FLOAT_EQ(Top(), stopped);
 }
 
+TEST_F(ScrollTest, ADragGoesOnFromWhereTheWheelHasBroughtIt) {
+    MoveTo({50, 10});
+    Press();
+    MoveTo({50, 60});
+    Wheel(-2);
+    EXPECT_FLOAT_EQ(Top(), 210);
+    MoveTo({50, 61});
+    EXPECT_FLOAT_EQ(Top(), 211);
+    Release();
+}
+
+TEST_F(ScrollTest, FollowsTheFingerThatBeganLastWhenTwoTakeTurns) {
+    using enum TouchInput::Kind;
+    const auto touch = [this](int finger, TouchInput::Kind kind, float y) {
+        Input::Shared().Push(TouchInput{finger, kind, {50, y}});
+        Step();
+    };
+    touch(1, Begin, 10);
+    touch(1, Move, 60);
+    EXPECT_FLOAT_EQ(Top(), 150);
+    touch(2, Begin, 10);
+    touch(2, Move, 40);
+    EXPECT_FLOAT_EQ(Top(), 180);
+    // The first one leaves, as when a hand follows the other.
+    touch(1, Move, 65);
+    EXPECT_FLOAT_EQ(Top(), 180);
+    touch(1, End, 65);
+    touch(2, Move, 60);
+    EXPECT_FLOAT_EQ(Top(), 200);
+    touch(2, End, 60);
+}
+
 TEST_F(ScrollTest, ScrollbarAndViewFollowEachOther) {
     SceneObject& track = AddImage(view_, "Bar", {100, 0, 10, 100}).Object();
     SceneObject& handle = AddImage(track, "Handle", {0, 0, 10, 0}).Object();
