@@ -187,6 +187,20 @@ TEST_F(Enemies, ACrowdFindsItsWayThroughAnyStones) {
     }
 }
 
+TEST_F(Enemies, NobodyStandsBeforeTheCornerOfAStone) {
+    PutObstacle(*this, "O_Stone", {1, 4});
+    const Vector2 stone = Board().GridPosToWorldPos({1, 4});
+    for (const char* id : {"Common", "Knight", "B_ShieldHero"})
+        for (const float height : {-0.4f, -0.1f, 0.2f}) {
+            const Ref<EnemyBase> enemy = PutEnemy(*this, id, stone + Vector2{-2, height});
+            const double walk = 3 / enemy->Data()->MoveSpeed;
+            const auto isPast = [&] { return enemy->Transform().Position().x > stone.x + 1; };
+            EXPECT_TRUE(RunUntil(isPast, 1.5 * walk)) << id << " from " << height;
+            enemy->Recycle();
+            Step();
+        }
+}
+
 TEST_F(Enemies, NobodyIsSoLightThatABlowThrowsHimThroughAStone) {
     PutObstacle(*this, "O_Stone", {9, 3});
     const Vector2 stone = Board().GridPosToWorldPos({9, 3});

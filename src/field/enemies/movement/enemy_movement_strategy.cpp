@@ -81,6 +81,11 @@ LightBody2D& EnemyMovementStrategy::Body() const {
     return *owner_->Rb();
 }
 
+float EnemyMovementStrategy::BodyRadius() const {
+    const auto* circle = dynamic_cast<const LightCircleCollider2D*>(Body().AttachedCollider());
+    return circle && !circle->IsTrigger() ? circle->WorldRadius() : 0;
+}
+
 Vector2 EnemyMovementStrategy::Position() const {
     return owner_->Transform().Position().XY();
 }
@@ -304,11 +309,19 @@ void EnemyMovementStrategy::MoveByFlowField() {
     const GridMapManager* grid = GridMapManager::TryGetExisting();
     EnemyFlowField* field = grid ? grid->EnemyFlowField() : nullptr;
     Vector2 flow;
-    if (base && field && !field->HasClearLineOfSight(Position(), base->Transform().Position().XY()) &&
+    if (base && field && !FitsStraightTo(base->Transform().Position().XY(), *field) &&
         field->TryGetInterpolatedDirection(Position(), flow))
         MoveInDirection(WithLateralDrift(GivesWay() ? -flow : flow), flow);
     else
         MoveDirectlyToBasement();
+}
+
+// Whoever has a clear way only for its middle would meet the corner of a stone head-on, and stand there.
+bool EnemyMovementStrategy::FitsStraightTo(Vector2 target, EnemyFlowField& field) const {
+    const Vector2 way = (target - Position()).Normalized();
+    const Vector2 side = Vector2{-way.y, way.x} * BodyRadius();
+    return field.HasClearLineOfSight(Position() + side, target + side) &&
+           field.HasClearLineOfSight(Position() - side, target - side);
 }
 
 bool EnemyMovementStrategy::IsStuck(Stretch& stretch) const {
@@ -344,10 +357,10 @@ bool EnemyMovementStrategy::GivesWay() {
 Vector2 EnemyMovementStrategy::RoundThePrincess(Vector2 way) {
     constexpr float kTouch = 0.05f, kForwardShare = 0.5f, kHeadOn = 0.05f;
     const PlayerController* princess = PlayerController::MainPlayer();
-    const auto* body = dynamic_cast<const LightCircleCollider2D*>(Body().AttachedCollider());
-    if (!princess || !body || body->IsTrigger()) return way;
+    const float radius = BodyRadius();
+    if (!princess || radius <= 0) return way;
     const Vector2 toHer = princess->BodyPosition() - Body().Position();
-    const float reach = body->WorldRadius() + princess->BodyRadius() + kTouch;
+    const float reach = radius + princess->BodyRadius() + kTouch;
     if (toHer.SquaredLength() > reach * reach || Dot(toHer, way) <= 0) {
         secondsBehindHer_ = 0;
         return way;

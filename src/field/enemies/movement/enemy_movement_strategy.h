@@ -11,6 +11,7 @@
 namespace game {
 
 class EnemyBase;
+class EnemyFlowField;
 class LightBody2D;
 
 // Steers an enemy's body: forced motion first, then the way that the derived class chooses. A negative speed
@@ -77,6 +78,9 @@ private:
     };
 
     LightBody2D& Body() const;
+    // 0 for a body that passes through others.
+    float BodyRadius() const;
+    bool FitsStraightTo(Vector2 target, EnemyFlowField& field) const;
     bool MustStandForAttack() const;
     bool GivesWay();
     bool TryMoveToBlockingObstacle();
