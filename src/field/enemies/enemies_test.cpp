@@ -201,6 +201,26 @@ TEST_F(Enemies, NobodyStandsBeforeTheCornerOfAStone) {
         }
 }
 
+TEST_F(Enemies, StepOutFromUnderStonesThatAreRaisedOverThem) {
+    const Vector2 corner = Board().GridPosToWorldPos({1, 4});
+    for (const char* id : {"Common", "Knight", "B_ShieldHero", "Assassin"}) {
+        for (int i = 0; i < 24; ++i)
+            PutEnemy(*this, id,
+                     corner + Vector2{0.25f * static_cast<float>(i % 8), 0.6f * static_cast<float>(i / 8)});
+        for (int x = 1; x <= 3; ++x)
+            for (int y = 4; y <= 7; ++y) PutObstacle(*this, "O_Stone", {x, y});
+        Run(1.5);
+        for (EnemyBase* enemy : EnemiesOnField()) {
+            Vector2Int cell;
+            if (Board().TryWorldPosToGridPosNoClamp(enemy->Transform().Position().XY(), cell))
+                EXPECT_FALSE(Board().CheckHasObstacle(cell)) << id << " in " << cell.x << ", " << cell.y;
+            enemy->Recycle();
+        }
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        Step();
+    }
+}
+
 TEST_F(Enemies, NobodyIsSoLightThatABlowThrowsHimThroughAStone) {
     PutObstacle(*this, "O_Stone", {9, 3});
     const Vector2 stone = Board().GridPosToWorldPos({9, 3});

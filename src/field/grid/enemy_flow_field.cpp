@@ -399,4 +399,26 @@ bool EnemyFlowField::TryGetBreachRoute(Vector2 worldPosition, ObstacleBase*& obs
     return true;
 }
 
+bool EnemyFlowField::TryGetWayOutOfObstacles(Vector2 worldPosition, float radius, Vector2& place) {
+    if (!EnsureField()) return false;
+    const Vector2 at = (worldPosition - worldOrigin) / cellSize;
+    if (!IsObstacleCell(Nearest(at))) return false;
+    const float room = std::max(0.0f, 0.5f - radius / cellSize);
+    float least = kUnreachable;
+    for (int x = -1; x <= fieldWidth; ++x)
+        for (int y = -1; y <= fieldHeight; ++y) {
+            const GridTile* tile = gridMapManager->gridTilesMap.At(x, y);
+            const GridUnitType kind = tile ? tile->OccupantType() : GridUnitType::None;
+            if (kind != GridUnitType::None && kind != GridUnitType::UnlockChunk) continue;
+            const Vector2 middle = Vector2Int{x, y}.ToFloat();
+            const Vector2 nearest{std::clamp(at.x, middle.x - room, middle.x + room),
+                                  std::clamp(at.y, middle.y - room, middle.y + room)};
+            if (const float way = Distance(at, nearest); way < least) {
+                least = way;
+                place = worldOrigin + nearest * cellSize;
+            }
+        }
+    return least < kUnreachable;
+}
+
 }  // namespace game

@@ -29,6 +29,8 @@ public:
     bool HasClearLineOfSight(Vector2 startWorldPosition, Vector2 targetWorldPosition);
     // Only for an enemy that can't walk to the base. `approachPosition` is the next cell on the way.
     bool TryGetBreachRoute(Vector2 worldPosition, ObstacleBase*& obstacle, Vector2& approachPosition);
+    // The nearest place with room for this body, for one over which obstacles were raised. False beside them.
+    bool TryGetWayOutOfObstacles(Vector2 worldPosition, float radius, Vector2& place);
     bool TryGetFieldCoordinate(Vector2 worldPosition, Vector2& fieldCoordinate) const;
 
 private:

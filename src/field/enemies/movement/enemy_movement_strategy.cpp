@@ -45,6 +45,7 @@ constexpr float kMaxStuckDistance = 0.1f;
 constexpr float kExpectedMoveDistanceRatio = 0.25f;
 constexpr float kLongestWayGiven = 3;
 constexpr float kPatienceWithHer = 0.4f;
+constexpr float kMostSecondsUnderStones = 0.3f;
 
 std::uint32_t flowFieldLateralOffsetSequence = 0;
 REGISTER_HOOK(ProcessStage::Reset, "EnemyMovementStrategy", [] { flowFieldLateralOffsetSequence = 0; });
@@ -73,7 +74,7 @@ void EnemyMovementStrategy::ResetRuntimeState() {
     temporaryMaxSpeedBonus_ = 0;
     statusMaxSpeedBonuses_.clear();
     wayByFlowField_ = wayToLure_ = {};
-    secondsToGiveWay_ = secondsBehindHer_ = 0;
+    secondsToGiveWay_ = secondsBehindHer_ = secondsUnderStones_ = 0;
     unreachableLure_ = nullptr;
 }
 
@@ -146,7 +147,23 @@ void EnemyMovementStrategy::UpdateMovement() {
     } else if (pullTimeLeft > 0) {
         UpdatePulledMovement(pullTimeLeft);
     } else {
+        StepOutFromUnderStones();
         HandleMovementLogic();
+    }
+}
+
+// One stone pushes it out by itself. Several that were raised over it only hand it to each other, and nobody
+// looks for the last of a wave inside a wall.
+void EnemyMovementStrategy::StepOutFromUnderStones() {
+    const GridMapManager* grid = GridMapManager::TryGetExisting();
+    EnemyFlowField* field = grid ? grid->EnemyFlowField() : nullptr;
+    Vector2 place;
+    const float radius = BodyRadius();
+    if (radius <= 0 || !field || !field->TryGetWayOutOfObstacles(Position(), radius, place)) {
+        secondsUnderStones_ = 0;
+    } else if ((secondsUnderStones_ += kStep) > kMostSecondsUnderStones) {
+        secondsUnderStones_ = 0;
+        Body().SetPosition(place);
     }
 }
 

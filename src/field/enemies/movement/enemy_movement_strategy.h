@@ -82,6 +82,7 @@ private:
     float BodyRadius() const;
     bool FitsStraightTo(Vector2 target, EnemyFlowField& field) const;
     bool MustStandForAttack() const;
+    void StepOutFromUnderStones();
     bool GivesWay();
     bool TryMoveToBlockingObstacle();
     bool TryMoveToDecoyPuppet();
@@ -105,6 +106,7 @@ private:
     float secondsToGiveWay_ = 0;
     // For so long it has leaned on the princess.
     float secondsBehindHer_ = 0;
+    float secondsUnderStones_ = 0;
 };
 
 // Straight at the dragon.
