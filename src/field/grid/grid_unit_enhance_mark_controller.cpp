@@ -4,6 +4,7 @@
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/tower_mechanism_definition.h"
 #include "combat/content/towers/tower_tag_configuration.h"
+#include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "core/vocabulary/item_family.h"
 #include "economy/shop_grid_unit.h"
@@ -20,6 +21,9 @@
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
+#include "run/waves/spawn_manager.h"
+#include "skills/services/camp_food_service.h"
+#include "skills/skill_manager.h"
 
 #include <algorithm>
 
@@ -125,6 +129,8 @@ struct SpecialMarks {
     bool countsMechanicalItems = false;
     // Worth nothing to a gun that is never critical.
     bool needsCriticalHits = false;
+    // It only makes more of this, and is worth nothing to a gun that doesn't do it.
+    std::optional<MechanismExplanationType> addsTo = std::nullopt;
     // It is what pledges its neighbors.
     bool pledges = false;
 };
@@ -139,10 +145,23 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_ReinforcedBeam", .refusesConnectors = true},
     {.id = "T_ChainTerminator", .countsMechanicalItems = true},
     {.id = "T_MartyrSpikes", .countsMechanicalItems = true},
-    {.id = "P_FlameCrystal", .needsCriticalHits = true},
+    {.id = "P_FlameCrystal", .needsCriticalHits = true, .addsTo = MechanismExplanationType::Explosion},
     {.id = "P_SparkleFiber", .needsCriticalHits = true},
     {.id = "P_NeonTail", .needsCriticalHits = true},
     {.id = "P_CrystalKnot", .needsCriticalHits = true},
+    {.id = "P_PowderCompressor", .addsTo = MechanismExplanationType::Explosion},
+    {.id = "P_FragGrenade", .addsTo = MechanismExplanationType::Explosion},
+    {.id = "P_BlastFruit", .addsTo = MechanismExplanationType::Explosion},
+    {.id = "P_BlastLeadBag", .addsTo = MechanismExplanationType::Explosion},
+    {.id = "P_TriangleRuler", .addsTo = MechanismExplanationType::Ricochet},
+    {.id = "P_IronRuler", .addsTo = MechanismExplanationType::Ricochet},
+    {.id = "P_ShadowClip", .addsTo = MechanismExplanationType::Shadow},
+    {.id = "P_ShadowRefraction", .addsTo = MechanismExplanationType::Shadow},
+    {.id = "P_ShadowBell", .addsTo = MechanismExplanationType::Shadow},
+    {.id = "P_BouquetVase", .addsTo = MechanismExplanationType::Seed},
+    {.id = "P_GrowthHormone", .addsTo = MechanismExplanationType::Seed},
+    {.id = "P_FrozenBloom", .addsTo = MechanismExplanationType::Seed},
+    {.id = "P_RainforestCycler", .addsTo = MechanismExplanationType::Seed},
     {.id = "P_MortgageContract", .pledges = true},
 };
 
@@ -170,12 +189,42 @@ bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemT
     return std::ranges::any_of(targetTags, [&](EItemTag tag) { return IsOfFamily(sourceTags, tag); });
 }
 
+// Any bullet may meet one and bounce.
+bool IsAnyMirrorOnBoard() {
+    auto* units = SpawnManager::TryGetExisting();
+    return units && std::ranges::any_of(units->GeneList(), [](const Ref<GeneBase>& gene) {
+               return gene && !gene->IsDead() && gene->ContentId() == "P_ShadePlate";
+           });
+}
+
 bool CanBeCritical(const GridUnit& unit) {
     const auto* tower = unit.TryGet<TowerBase>();
     return tower &&
            (tower->ReadPropertyValue(EUnitProperty::CriHitRate) > 0 ||
             (tower->Services() && tower->Services()->LinkedProjectiles()->TargetHasProvider(
                                       &tower->Object(), LinkedProjectileRuleKind::CriticalOnFrozen)));
+}
+
+// By its own card, by that of a charm that it is linked with, or by what reaches all guns.
+bool Does(const GridUnit& unit, MechanismExplanationType deed) {
+    const auto* gun = unit.TryGet<TowerBase>();
+    if (!gun || !gun->Data() || !gun->Services()) return false;
+    if (Holds(gun->Data()->MechanismExplanationTypes, deed)) return true;
+    for (const Ref<ILinkable>& link : gun->links) {
+        const auto* charm = dynamic_cast<const GeneBase*>(link.Get());
+        if (charm && charm->Data() && Holds(charm->Data()->MechanismExplanationTypes, deed) &&
+            SpecialMarksOf(charm->ContentId()).addsTo != deed)
+            return true;
+    }
+    if (deed == MechanismExplanationType::Ricochet)
+        return gun->Tooltip()->ReadGameplayTooltip(&gun->Object()).Bounce > 0 || IsAnyMirrorOnBoard();
+    if (deed == MechanismExplanationType::Shadow)
+        return Holds(gun->Data()->MechanismExplanationTypes, MechanismExplanationType::Guard) &&
+               SkillManager::TryGetExisting() && SkillManager::Instance()->FindSkillById("S_ShadowPet");
+    CampFoodType food{};
+    return deed == MechanismExplanationType::Explosion &&
+           (Holds(gun->Data()->MechanismExplanationTypes, MechanismExplanationType::BombSheep) ||
+            (gun->CampFood()->TryGet(gun, food) && food == CampFoodType::SpicyCrayfish));
 }
 
 bool IsPledged(const GridUnit& unit) {
@@ -289,7 +338,8 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
     if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record()) ||
         (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())) ||
         (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors) ||
-        (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)))
+        (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)) ||
+        (SpecialMarksOf(source.id).addsTo && !Does(targetUnit, *SpecialMarksOf(source.id).addsTo)))
         return false;
     return kind == EnhanceMarkVisualKind::Prop || countsFamily(source, target);
 }

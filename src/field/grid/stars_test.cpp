@@ -29,6 +29,28 @@
 namespace game {
 namespace {
 
+// Charms that only make more of what a gun does already, a charm that makes any gun do it, and a gun that
+// does.
+struct AddsToDeed {
+    const char *charm, *bringer, *doer;
+};
+constexpr AddsToDeed kAddToDeeds[] = {
+    {"P_FlameCrystal", "P_ExplosiveGunpowder", "T_RocketLauncher"},
+    {"P_PowderCompressor", "P_ExplosiveGunpowder", "T_GrenadeLauncher"},
+    {"P_FragGrenade", "P_PyroclasticCore", "T_RocketLauncher"},
+    {"P_BlastFruit", "P_VoidMatter", "T_Obliterator"},
+    {"P_BlastLeadBag", "P_SanguineMist", "T_BasicMine"},
+    {"P_TriangleRuler", "P_TTPaddle", "T_DazzleSphere"},
+    {"P_IronRuler", "P_ToxicRicochet", "T_RefractLaser"},
+    {"P_ShadowClip", "P_ShadowMaker", "T_ShadowSentry"},
+    {"P_ShadowRefraction", "P_LeadShadow", "T_ShadowHunter"},
+    {"P_ShadowBell", "P_GildedShadow", "T_ShadowSentry"},
+    {"P_BouquetVase", "P_FlowerBud", "T_SeedSower"},
+    {"P_GrowthHormone", "P_WindborneBarrel", "T_SpikeBallGun"},
+    {"P_FrozenBloom", "P_FlowerBud", "T_GoldConeGun"},
+    {"P_RainforestCycler", "P_FlowerBud", "T_BastionGrove"},
+};
+
 class Stars : public PlayFixture {
 protected:
     // Points at the unit, as a player does.
@@ -142,9 +164,11 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
                                   "P_Connector1",     "P_Connector2",     "P_ElectronicScale",
                                   "P_IRLaser",        "P_ReinforcedBeam", "P_YggdrasilSeed"};
     std::vector<std::string> charms = CharmsForTheBoard();
-    std::erase_if(charms, [&](const std::string& id) { return std::ranges::count(kShowNothing, id) > 0; });
-    const std::string_view needCriticalHits[] = {"P_FlameCrystal", "P_SparkleFiber", "P_NeonTail",
-                                                 "P_CrystalKnot"};
+    std::erase_if(charms, [&](const std::string& id) {
+        return std::ranges::count(kShowNothing, id) > 0 ||
+               std::ranges::count(kAddToDeeds, id, &AddsToDeed::charm) > 0;
+    });
+    const std::string_view needCriticalHits[] = {"P_SparkleFiber", "P_NeonTail", "P_CrystalKnot"};
     // The last four send waves, or bullets that circle.
     for (const char* id :
          {"T_Pistol", "T_CoinGunJackpot", "T_StoneBreaker", "T_StdSentry", "T_RustySpikes", "T_BasicMine",
@@ -173,7 +197,7 @@ TEST_F(Stars, OfACharmAreLitWhereItGivesSomething) {
             return isChanged ? "it is dull, but changes the gun" : "";
         };
         const std::vector<std::string> always{"P_UniversalClay", "P_GoldRing",     "P_Weight",
-                                              "P_MultiBarrel",   "P_FlameCrystal", "P_Tracker"};
+                                              "P_MultiBarrel",   "P_SparkleFiber", "P_Tracker"};
         EXPECT_EQ(FaultsAmong(SomeOf(charms, 20, always), trial), "");
     }
 }
@@ -223,6 +247,22 @@ TEST_F(Stars, OfCriticalCharmsAreLitOnceTheGunCanBeCritical) {
     EXPECT_FALSE(IsLit(crystal, gun));
     PutLinked("P_TransparentCrystal", {3, 4});
     EXPECT_TRUE(IsLit(crystal, gun));
+}
+
+// Nobody buys wider explosions for a gun whose shots don't explode, if its star tells him.
+TEST_F(Stars, OfCharmsThatAddToADeedAreLitOnceTheGunDoesIt) {
+    StartOnOpenBoard(*this);
+    for (const auto& [charmId, bringerId, doerId] : kAddToDeeds) {
+        SCOPED_TRACE(charmId);
+        GridUnit &gun = PutLinked("T_Pistol", {5, 4}), &charm = PutLinked(charmId, {5, 5});
+        EXPECT_FALSE(IsLit(charm, gun));
+        GridUnit& bringer = PutLinked(bringerId, {5, 3});
+        EXPECT_TRUE(IsLit(charm, gun));
+        for (GridUnit* unit : {&gun, &bringer}) Remove(*unit);
+        GridUnit& doer = PutLinked(doerId, {5, 6});
+        EXPECT_TRUE(IsLit(charm, doer));
+        for (GridUnit* unit : {&charm, &doer}) Remove(*unit);
+    }
 }
 
 TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
