@@ -1,0 +1,50 @@
+// Nobody buys a charm twice that a cheaper one beats in everything. Each dear one is played where it should
+// shine, with the cheap one in its place beside it.
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+class WorthOfCharms : public PlayFixture {
+protected:
+    // In half a minute, by a fast gun that is often critical. Nobody it shoots at dies.
+    std::int64_t DamageWith(const char* charm) {
+        Build(charm);
+        const EnemyBase& target = PutDummy(*this, gun_->Transform().Position().XY() + Vector2{-3, 0});
+        const std::int32_t before = target.Health();
+        Run(30);
+        return before - target.Health();
+    }
+    std::int32_t ArmorWith(const char* charm) {
+        Build(charm);
+        return gun_->Armor();
+    }
+
+private:
+    void Build(const char* charm) {
+        StartOnOpenBoard(*this);
+        gun_ = &PutTower(*this, "T_PoisonMiniGun", {2, 3});
+        PutUnit(*this, "P_CrystalNecklace", {2, 2});
+        PutUnit(*this, "P_TransparentCrystal", {3, 2});
+        PutUnit(*this, charm, {2, 4});
+        StartQuietFight(*this);
+        CeaseFire(*this);
+    }
+
+    Ref<TowerBase> gun_;
+};
+
+TEST_F(WorthOfCharms, ADearOneBeatsTheCheapOneOfItsKind) {
+    const std::int64_t cheap = DamageWith("P_SparkleFiber");
+    for (const char* dear : {"P_CrystalKnot", "P_NeonTail"}) EXPECT_GT(DamageWith(dear), cheap) << dear;
+    EXPECT_GT(ArmorWith("P_LanolinVial"), ArmorWith("P_GlassBottle"));
+}
+
+}  // namespace
+}  // namespace game
