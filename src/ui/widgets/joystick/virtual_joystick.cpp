@@ -92,10 +92,15 @@ bool VirtualJoystick::IsRaycastLocationValid(Vector2 screenPosition, Camera*) {
 
 // ---- the touch
 
+bool VirtualJoystick::IsHeldByAnother(const PointerEvent* event) const {
+    return _active && event && event->pointerId != holder_;
+}
+
 void VirtualJoystick::OnPointerDown(PointerEvent* event) {
-    if (!event || !bg || IsBlocked()) return;
+    if (!event || !bg || IsBlocked() || IsHeldByAnother(event)) return;
     _active = !IsTouchOnWorldObject(event->position);
     if (!_active) return;
+    holder_ = event->pointerId;
     if (mode == JoystickMode::Floating) {
         const auto* parent = bg->Parent() ? bg->Parent()->Transform().TryRect() : nullptr;
         Vector3 place;
@@ -112,7 +117,7 @@ void VirtualJoystick::OnDrag(PointerEvent* event) {
         return;
     }
     Vector2 way;
-    if (!_active || !event || !bg ||
+    if (!_active || !event || !bg || IsHeldByAnother(event) ||
         !ScreenToLocal(bg->Transform().MakeRect(), event->position, CameraOf(Transform()), way))
         return;
     if (const float length = way.Length(); length > range) way = way * (range / length);
@@ -121,8 +126,8 @@ void VirtualJoystick::OnDrag(PointerEvent* event) {
     UpdateDirectionIndicator();
 }
 
-void VirtualJoystick::OnPointerUp(PointerEvent*) {
-    if (_active) ForceRelease();
+void VirtualJoystick::OnPointerUp(PointerEvent* event) {
+    if (_active && !IsHeldByAnother(event)) ForceRelease();
 }
 
 void VirtualJoystick::Rest() {

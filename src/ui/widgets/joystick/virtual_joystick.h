@@ -62,8 +62,12 @@ private:
     void UpdateDirectionIndicator();
     void HideDirectionIndicator();
 
+    // Another finger may touch the stick while one holds it.
+    bool IsHeldByAnother(const PointerEvent* event) const;
+
     Vector2 _fixedBgPosition;
     bool _active = false;
+    int holder_ = 0;
 };
 
 // Hands the touches of another object to the joystick.

@@ -69,6 +69,26 @@ TEST_F(JoystickTest, AWindowTakesTheStickOutOfTheHand) {
     GameplayInputGate::UnlockAll(this);
 }
 
+TEST_F(JoystickTest, TheFingerThatHoldsItKeepsItWhileAnotherComesAndGoes) {
+    using enum TouchInput::Kind;
+    const auto touch = [this](int finger, TouchInput::Kind kind, Vector2 place) {
+        Input::Shared().Push(TouchInput{finger, kind, place});
+        Step();
+    };
+    touch(1, Begin, {300, 200});
+    for (const auto kind : {Begin, Move, End}) {
+        touch(2, kind, {200, 250});
+        EXPECT_EQ(stick->InputDirection, (Vector2{1, 0}));
+    }
+    touch(1, Move, {200, 300});
+    EXPECT_EQ(stick->InputDirection, (Vector2{0, 1}));
+    touch(1, End, {200, 300});
+    EXPECT_EQ(stick->InputDirection, Vector2{});
+    touch(2, Begin, {100, 200});
+    EXPECT_EQ(stick->InputDirection, (Vector2{-1, 0}));
+    touch(2, End, {100, 200});
+}
+
 TEST_F(JoystickTest, FloatingItComesUpUnderTheFinger) {
     stick->SetMode(JoystickMode::Floating);
     EXPECT_FALSE(base->IsActive());
