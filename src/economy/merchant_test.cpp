@@ -1,4 +1,7 @@
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
 #include "catalog/records/skill_data.h"
+#include "catalog/records/tower_data.h"
 #include "economy/coin_manager.h"
 #include "economy/combination_manager.h"
 #include "economy/item_record.h"
@@ -208,6 +211,23 @@ TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {
     EXPECT_EQ(healths[0], healths[1]);
     EXPECT_EQ(healths[0].first, 2);
     EXPECT_EQ(recycled, (std::vector<std::string>{"P_GlassCoating", "P_GlassCoating"}));
+}
+
+// Nearly everything sells for less than ten coins, whatever it cost.
+TEST_F(Merchant, FindsGoodsThatAreDearEnoughForAVoucher) {
+    OpenShop(1, {});
+    const float wanted = SkillRecord("S_GiftVoucher").GetSkillAttributeValues(1)[0];
+    std::int32_t goods = 0, dear = 0;
+    const auto count = [&](const auto& records) {
+        for (const auto& [id, item] : records) {
+            if (!item->CanSell) continue;
+            ++goods;
+            dear += static_cast<float>(item->SellCost) >= wanted;
+        }
+    };
+    count(GameBlackBoard::TowersSO);
+    count(GameBlackBoard::GenesSO);
+    EXPECT_GT(10 * dear, goods) << dear << " of " << goods << " sell for " << wanted;
 }
 
 TEST_F(Merchant, GetsNothingForWhatIsMadeOfGifts) {
