@@ -20,6 +20,7 @@
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "save/save_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
@@ -277,6 +278,28 @@ TEST_F(UpgradeEffects, ThoseOfDragonAndStonesActInAFight) {
                   PlayToNextShop(*this);
                   return health;
               }}});
+}
+
+// A point more for each blow would save a hammer none.
+TEST_F(UpgradeEffects, PreciseBlowsSaveOneWithEveryWeapon) {
+    for (const std::string& weapon : SomeOf(MembersOf(Family::Weapons), 2, {"SledgeHammer"})) {
+        const auto blowsForAStone = [&](const IdList& upgrades) {
+            StartOnOpenBoard(*this);
+            OwnOnly(upgrades);
+            const Ref<ObstacleBase> stone = &PutObstacle(*this, "O_Stone", {2, 3});
+            StartQuietFight(*this, weapon);
+            PlayerController::MainPlayer()->TeleportTo(stone->Transform().Position().XY() - Vector2{1, 0});
+            Run(0.3);
+            Click(AimAtCell({2, 3}));
+            int blows = 0;
+            for (std::int32_t health = stone->Hp(); health > 0 && !HasFailure(); ++blows)
+                EXPECT_TRUE(RunUntil([&] {
+                    return std::exchange(health, stone ? stone->Hp() : 0) != health;
+                })) << weapon;
+            return blows;
+        };
+        EXPECT_LT(blowsForAStone({"PrecisionSalvage"}), blowsForAStone({})) << weapon;
+    }
 }
 
 }  // namespace
