@@ -4,6 +4,7 @@
 #include "engine/registry/register.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
 #include "field/grid/input/key_board_manager.h"
 #include "run/loop/level_manager.h"
@@ -61,7 +62,8 @@ void ActiveSkillBtn::StandBefore(SkillItemUI* slot) {
     if (slot) slot->SetBehindButton(true);
 }
 
-void ActiveSkillBtn::OnPointerDown(PointerEvent*) {
+void ActiveSkillBtn::OnPointerDown(PointerEvent* event) {
+    if (event && event->button != PointerButton::Left) return;
     if (SkillManager* skills = SkillManager::TryGetExisting()) skills->TryExecuteManualSkill();
 }
 

@@ -70,6 +70,10 @@ TEST_F(SkillHud, TheButtonCastsInCombat) {
     StartAtFirstShop(*this, {.width = 2520, .height = 1080});
     const Skill& coal = GrantSkill(*this, "S_Coal");
     StartEmptyFight(*this);
+    for (const std::int32_t other : {key::kMouse1, key::kMouse2}) {
+        Click(Find("SkillButton"), other);
+        EXPECT_EQ(coal.Cooldown(), 0);
+    }
     Click(Find("SkillButton"));
     EXPECT_GT(coal.Cooldown(), 0);
 }
