@@ -117,6 +117,13 @@ TEST_F(Camp, ForgedWeaponsFillTheMendedAltarsInTheOrderOfForging) {
     EXPECT_EQ(Find("SledgeHammerAltar").Get<WeaponStand>().weaponName, "Laser");
 }
 
+TEST_F(Camp, AnAltarNamesTheTokenThatItsWeaponWaitsFor) {
+    StartInCamp(*this);
+    StandAt(*Forge("Bow"));
+    EXPECT_THAT(Find("WeaponCard/Pivot/Content/TInfo").TryGetBelow<Label>()->Text(),
+                ::testing::HasSubstr("Blood Token"));
+}
+
 TEST_F(Camp, WhatIsLockedCanBeLookedAtButNotEntered) {
     StartInCamp(*this);
     OpenTeleporter(*this);

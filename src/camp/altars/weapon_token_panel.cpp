@@ -48,10 +48,11 @@ void SetInfoText(const Ref<SceneObject>& box, const std::string& text, Color col
     label->SetColor(color);
 }
 
-void BindInfoText(const Ref<SceneObject>& box, std::string table, std::string key) {
+void BindInfoText(const Ref<SceneObject>& box, std::string table, std::string key,
+                  TextArguments arguments = {}) {
     Label* label = LabelIn(box);
     if (!label) return;
-    LocalizationKit::SetLocalization(label, std::move(table), std::move(key));
+    LocalizationKit::SetLocalization(label, std::move(table), std::move(key), std::move(arguments));
     label->Get<LocalizedText>().SetEnabled(true);
     label->SetColor(kInk);
 }
@@ -67,9 +68,11 @@ bool HasToken(std::span<const std::string> tokenIds) {
     return !tokenIds.empty() && !tokenIds.front().empty();
 }
 
-bool AreTokensUnlocked(std::span<const std::string> tokenIds) {
-    return std::ranges::all_of(tokenIds,
-                               [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); });
+// Empty when she has them all.
+std::string FirstLockedToken(std::span<const std::string> tokenIds) {
+    const auto found = std::ranges::find_if_not(
+        tokenIds, [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); });
+    return found == tokenIds.end() ? "" : *found;
 }
 
 void ShowPicture(const Ref<Image>& image, Ref<Sprite> sprite) {
@@ -153,14 +156,15 @@ void WeaponTokenPanel::UpdateWImage(const std::string& weaponId) const {
 
 void WeaponTokenPanel::BindTokenInfo(std::span<const std::string> tokenIds) {
     if (TInfo) TInfo->SetActive(true);
-    if (AreTokensUnlocked(tokenIds))
+    if (const std::string locked = FirstLockedToken(tokenIds); locked.empty())
         BindInfoText(TInfo, "Skill", tokenIds.front() + "_Desc");
     else
-        BindInfoText(TInfo, UiTableName, TokenLockedLocalizationKey);
+        BindInfoText(TInfo, UiTableName, TokenLockedLocalizationKey,
+                     {LocalizationKit::GetLocalizedText("Skill", locked + "_Name")});
 }
 
 void WeaponTokenPanel::UpdateTImage(std::span<const std::string> tokenIds) const {
-    if (!AreTokensUnlocked(tokenIds)) return ShowPicture(TImage, tokenLockedSprite);
+    if (!FirstLockedToken(tokenIds).empty()) return ShowPicture(TImage, tokenLockedSprite);
     const SkillDataManager* skills = SkillDataManager::TryGetExisting();
     const SkillDataSO* token = skills ? skills->GetSkillData(tokenIds.front()) : nullptr;
     ShowPicture(TImage, token ? token->Icon : nullptr);
