@@ -133,6 +133,7 @@ struct SpecialMarks {
     std::optional<MechanismExplanationType> addsTo = std::nullopt;
     // It is what pledges its neighbors.
     bool pledges = false;
+    bool leavesOutItsKind = false;
 };
 
 constexpr SpecialMarks kSpecialMarks[] = {
@@ -163,6 +164,7 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_FrozenBloom", .addsTo = MechanismExplanationType::Seed},
     {.id = "P_RainforestCycler", .addsTo = MechanismExplanationType::Seed},
     {.id = "P_MortgageContract", .pledges = true},
+    {.id = "P_AccelHourglass", .leavesOutItsKind = true},
 };
 
 SpecialMarks SpecialMarksOf(std::string_view id) {
@@ -339,7 +341,8 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
         (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())) ||
         (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors) ||
         (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)) ||
-        (SpecialMarksOf(source.id).addsTo && !Does(targetUnit, *SpecialMarksOf(source.id).addsTo)))
+        (SpecialMarksOf(source.id).addsTo && !Does(targetUnit, *SpecialMarksOf(source.id).addsTo)) ||
+        (SpecialMarksOf(source.id).leavesOutItsKind && source.id == target.id))
         return false;
     return kind == EnhanceMarkVisualKind::Prop || countsFamily(source, target);
 }

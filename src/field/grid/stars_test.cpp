@@ -265,6 +265,13 @@ TEST_F(Stars, OfCharmsThatAddToADeedAreLitOnceTheGunDoesIt) {
     }
 }
 
+TEST_F(Stars, BetweenTwoHourglassesAreDull) {
+    StartOnOpenBoard(*this);
+    const GridUnit& hourglass = PutLinked("P_AccelHourglass", {2, 2});
+    EXPECT_TRUE(IsLit(hourglass, PutLinked("T_ChargeGun", {2, 3})));
+    EXPECT_FALSE(IsLit(hourglass, PutLinked("P_AccelHourglass", {2, 1})));
+}
+
 TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
     // Armor with time, and protection from a hit.
     const auto describe = [&](const char* obstacle) {
