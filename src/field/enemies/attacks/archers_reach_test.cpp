@@ -20,14 +20,17 @@ TEST_F(ArchersReach, ACheapGunAnswersTheArchersWhoShootIt) {
     const auto trial = [&](const std::string& id) -> std::string {
         ClearField();
         TowerBase& gun = PutTower(*this, id, {2, 3});
-        for (const float height : {-0.5f, 0.0f, 0.5f}) {
-            EnemyBase& archer =
-                PutEnemy(*this, "Archer", gun.Transform().Position().XY() + Vector2{-6, height});
+        const struct {
+            const char* kind;
+            float height;
+        } archers[] = {{"Archer", -0.5f}, {"Archer", 0}, {"Archer", 0.5f}, {"Mage", 0}, {"Wizard", 0}};
+        for (const auto& [kind, height] : archers) {
+            EnemyBase& archer = PutEnemy(*this, kind, gun.Transform().Position().XY() + Vector2{-6, height});
             archer.FillHpTo(kDummyHealth);
             gun.SetHp(gun.MaxHp());
             if (!RunUntil([&] { return gun.Hp() < gun.MaxHp(); }, 15)) continue;
             if (!RunUntil([&] { return archer.Hp() != kDummyHealth; }, 8))
-                return "is shot down by an archer whom it doesn't reach";
+                return Format("is shot down by an enemy whom it doesn't reach: {0}", kind);
             archer.Recycle();
             Run(0.1);
         }
