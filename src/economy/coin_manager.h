@@ -15,7 +15,7 @@ enum class ECoinSpawnPos : std::int32_t { Player, Base, Sell };
 // The run's money: the real balance, and a display balance that lags behind it while pickups fly.
 class CoinManager : public Singleton<CoinManager> {
 public:
-    // While pickups land it carries the display balance: ask CheckCoin for what the player can afford.
+    // While pickups land it carries the display balance: ask CanPay for what the player can afford.
     static Event<std::int32_t> OnUpdateCoin;
 
     // The least and the most that the balance can be.
