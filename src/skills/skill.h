@@ -54,6 +54,9 @@ public:
     virtual void ResetResources();
     // Whose cooldown or uses a cast of this skill spends.
     virtual Skill* GetResourceConsumptionSkill() { return this; }
+    // A hasty burst of presses is one press to whoever has done by it what the player won't want twice.
+    void IgnoreBurst();
+    bool IsIgnoringBurst() const;
     // False when it is passive, or has nothing to gain.
     bool GrantExtraUseOrRefreshCooldown();
     std::int32_t ResolveUseTimesWithGlobalBonus(float baseUseTimes) const;
@@ -80,6 +83,8 @@ private:
     std::int32_t _useTimes = 0;
     Ref<SkillItemUI> linkedItemUI;
     float _cooldownMaxForUI = 0;
+    // Unscaled.
+    double ignoresPressesUntil_ = 0;
 };
 
 // A skill that the player fires by hand.

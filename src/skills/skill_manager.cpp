@@ -67,6 +67,14 @@ bool DidConsumeActiveSkillResource(const Skill* skill, float cooldownBefore, std
     return skill->Cooldown() > cooldownBefore;
 }
 
+// Each press of a burst makes it last longer.
+bool IgnoresAsBurst(const std::shared_ptr<Skill>& skill) {
+    Skill* payer = skill->GetResourceConsumptionSkill();
+    if (!payer || !payer->IsIgnoringBurst()) return false;
+    payer->IgnoreBurst();
+    return true;
+}
+
 void PlayCoolingSound() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_Skill_Cooling);
 }
@@ -323,7 +331,7 @@ bool SkillManager::AreActiveSkillsSilenced() const {
 
 void SkillManager::TryExecuteManualSkill() {
     if (!NewMetaSkillHelpers::IsInCombat()) return;
-    const SkillList skills = GetManualActiveSkills();
+    SkillList skills = GetManualActiveSkills();
     if (skills.empty()) return;
     if (const auto waiting = std::ranges::find_if(skills, IsAwaitingInput); waiting != skills.end()) {
         if (Clock().TimeScale() > 0 && !GameplayInputGate::IsLocked())
@@ -332,6 +340,9 @@ void SkillManager::TryExecuteManualSkill() {
     }
     const bool isSilenced = AreActiveSkillsSilenced();
     if (isSilenced) SayThatPillarsSilence(World());
+    if (!isSilenced && std::erase_if(skills, IgnoresAsBurst) > 0 &&
+        std::ranges::none_of(skills, &Skill::CanExecute))
+        return;
     if (isSilenced || std::ranges::none_of(skills, &Skill::CanExecute))
         PlayCoolingSound();
     else
@@ -349,6 +360,7 @@ void SkillManager::CastReadySkills(const SkillList& skills) {
         skill->Execute();
         if (!DidConsumeActiveSkillResource(payer.get(), cooldownBefore, usesBefore)) continue;
         wasUsed = true;
+        if (payer->UseTimes() < usesBefore) payer->IgnoreBurst();
         GameTelemetry::Record("skill_cast_committed", [&] {
             return JsonValue::Object({{"skill_id", skill->SkillData()->ID},
                                       {"resource_skill_id", payer->SkillData()->ID},

@@ -104,6 +104,31 @@ TEST_F(OwnedSkills, TheMagneticJarsFreePressIsNoRefusal) {
     EXPECT_THAT(texts, testing::Not(testing::Contains("Nothing to use it on here")));
 }
 
+TEST_F(OwnedSkills, AHastyBurstOfPressesSpendsOneUseAndALaterPressAnother) {
+    for (const char* id :
+         {"S_TrashCan", "S_TurtleShell", "S_CompoundEye", "S_InfinityMirror", "S_MagneticJar"}) {
+        SCOPED_TRACE(id);
+        StartOnOpenBoard(*this);
+        TowerBase& wall = PutTower(*this, "T_SapphireWall", {1, 1});
+        const Skill& skill = GrantSkill(*this, id, 3);
+        StartEmptyFight(*this);
+        wall.SetArmor(5);
+        PlayerController::MainPlayer()->TeleportTo(wall.Transform().Position().XY());
+        Run(0.3);
+        const std::int32_t most = skill.UseTimes();
+        for (int press = 0; press < 4; ++press) {
+            PressKey(key::kSpace);
+            Run(0.15);
+        }
+        // The jar's first press is free.
+        const std::int32_t isFree = id == std::string_view("S_MagneticJar");
+        EXPECT_EQ(skill.UseTimes(), most - 1 + isFree);
+        Run(0.4);
+        PressKey(key::kSpace);
+        EXPECT_EQ(skill.UseTimes(), most - 2 + isFree);
+    }
+}
+
 TEST_F(OwnedSkills, AStoredLevelIsKeptWithinBoundsAndAnUnknownIdIsPassedOver) {
     const LogCapture log;
     SkillNumbers stored;

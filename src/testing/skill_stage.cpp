@@ -14,6 +14,7 @@
 #include "run/waves/round_runtime_data.h"
 #include "run/waves/wave_manager.h"
 #include "skills/new_meta_skill_helpers.h"
+#include "skills/skill_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -110,6 +111,13 @@ void SkillStage::WinWave(bool isNight) {
 }
 
 void SkillStage::Cast() {
+    // Sooner, it would be the same press to a skill whose uses are counted.
+    const auto isHeard = [] {
+        return std::ranges::none_of(SkillManager::Instance()->ActiveSkills(), [](const auto& skill) {
+            return skill->GetResourceConsumptionSkill()->IsIgnoringBurst();
+        });
+    };
+    if (!game.RunUntil(isHeard, 1)) throw std::runtime_error("The key is not heard");
     game.PressKey(key::kSpace);
 }
 

@@ -223,11 +223,18 @@ TEST_F(Catalogue, TheWrenchRepairsWhatThePrincessTouches) {
 
 TEST_F(Catalogue, TheJarMovesAllArmorToTheTowerWithTheLeast) {
     GrantSkill(*this, "S_MagneticJar");
-    Fight();
+    StartEmptyFight(*this);
+    const auto standBetween = [&] {
+        Princess().TeleportTo(gun->Transform().Position().XY() + Vector2{0, -0.5f});
+        Step(2);
+    };
+    standBetween();
     gun->AddArmor(3);
     wall->AddArmor(4);
     Cast();
     EXPECT_EQ(gun->Armor() + wall->Armor(), 0);
+    Run(0.5);
+    standBetween();
     gun->AddArmor(1);
     Cast();
     EXPECT_EQ(wall->Armor(), 7);

@@ -240,7 +240,10 @@ public:
         if (!CheckCanExecute() || !(IsHoldingArmor() ? TryRelease() : TryAbsorb())) return;
         if (SkillManager* skills = SkillManager::TryGetExisting()) skills->PlaySkillCastFeedback();
         // Only the draining has a sound.
-        if (IsHoldingArmor()) game::AudioManager::PlayOneShot("OnSkillCast");
+        if (IsHoldingArmor()) {
+            game::AudioManager::PlayOneShot("OnSkillCast");
+            IgnoreBurst();
+        }
         PlayBounce();
     }
 
