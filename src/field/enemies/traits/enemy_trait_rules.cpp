@@ -374,11 +374,29 @@ bool IsWithin(const EnemyBase& enemy, Vector2 position, float radius) {
     return (position - enemy.Transform().Position().XY()).SquaredLength() <= radius * radius;
 }
 
-// The corpse stays frozen in the way of bullets, and drifts off a little.
-void SpawnCorpse(SpawnManager& spawner, const std::string& id, Vector3 position, SceneObject* deceased) {
+float RadiusOf(const EnemyBase& enemy) {
+    LightCollider2D* body = enemy.Rb() ? enemy.Rb()->AttachedCollider() : nullptr;
+    if (!body) return 0;
+    body->RefreshWorldShape();
+    return body->WorldBounds().Extents().x;
+}
+
+// Pooled, it may still have the size that it had as another's.
+void MakeAsLargeAs(float radius, EnemyBase& corpse) {
+    corpse.Transform().SetLocalScale(Vector3::One());
+    const float own = RadiusOf(corpse);
+    if (own <= 0 || radius <= 0) return;
+    corpse.Transform().SetLocalScale(Vector3::One() * (radius / own));
+    RadiusOf(corpse);
+}
+
+// The corpse stays frozen in the way of bullets, and drifts off a little. A hero's is as large as he was.
+void SpawnCorpse(SpawnManager& spawner, const std::string& id, Vector3 position, float radius,
+                 SceneObject* deceased) {
     EnemyBase* corpse = spawner.SpawnEnemy(id, position);
     if (!corpse) return;
     corpse->SetIgnoreWaveClearRequirementKill(true);
+    MakeAsLargeAs(radius, *corpse);
     GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     const SceneObject* base = board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
     if (LightBody2D* body = corpse->Rb(); body && base) {
@@ -399,8 +417,8 @@ void LeaveCorpse(State& trait) {
     if (!spawner || !session) return;
     const auto spawn = [spawner, id = trait.Configuration().corpseEnemyId,
                         deceased = Ref(&trait.Enemy().Object()),
-                        position = trait.Enemy().Transform().Position()] {
-        SpawnCorpse(*spawner, id, position, deceased.Get());
+                        position = trait.Enemy().Transform().Position(), radius = RadiusOf(trait.Enemy())] {
+        SpawnCorpse(*spawner, id, position, radius, deceased.Get());
     };
     if (session->World()->IsAtSafePoint()) return spawn();
     DelayedCall(*spawner, "LeaveCorpse", 0, [spawn] {

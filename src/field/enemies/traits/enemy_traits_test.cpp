@@ -300,6 +300,23 @@ TEST_F(EnemyTraits, DeathsLeaveACorpseADebtAndBrokenArmor) {
         ADD_FAILURE() << left->Data()->ID << " is left on the field.";
 }
 
+TEST_F(EnemyTraits, AHeroLeavesACorpseOfHisOwnSize) {
+    for (const auto& [id, isLarge] : {std::pair{"B_ShieldHero", true}, std::pair{"Knight", false}}) {
+        EnemyBase& fallen = PutEnemy(*this, id, {7, 1});
+        GiveTrait(fallen, "GE_ET_Grit");
+        Step(5);
+        const Vector2 size = fallen.Rb()->AttachedCollider()->WorldBounds().Extents();
+        fallen.Dead();
+        Run(0.5);
+        SavePicture(Format("corpse_of_{0}", id));
+        ASSERT_EQ(EnemiesOnField("EnemyBody").size(), 1u);
+        EnemyBase& corpse = *EnemiesOnField("EnemyBody")[0];
+        EXPECT_NEAR(corpse.Rb()->AttachedCollider()->WorldBounds().Extents().x, size.x, 0.01f);
+        EXPECT_EQ(corpse.Transform().LocalScale().x > 1.5f, isLarge);
+        corpse.Recycle();
+    }
+}
+
 TEST_F(EnemyTraits, ADeathByPoisonLeavesItsCorpseToo) {
     EnemyBase& knight = KnightWith("Grit");
     knight.FillHpTo(1);
