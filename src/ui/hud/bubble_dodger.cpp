@@ -60,18 +60,23 @@ public:
         const Vector2 scale = Transform().WorldScale().XY();
         // The parent hops with each letter, and the one above it doesn't.
         const Vector2 foot = Transform().Parent()->Parent()->Position().XY() + rest_;
-        ChoosePlace(foot, WholeSize(plate) * scale);
+        const Vector2 whole = WholeSize(plate) * scale;
+        ChoosePlace(foot, whole);
         const float way = Clamp01(speed * Clock().UnscaledDelta());
         // Between above and below lies the speaker's face, so it doesn't glide there.
         const bool changesSide =
             std::exchange(wasBelowSpeaker_, place_.isBelowSpeaker) != place_.isBelowSpeaker;
         shift_ = shift_ && !changesSide ? *shift_ + (place_.shift - *shift_) * way : place_.shift;
-        plate.SetAnchoredPosition(rest_ + *shift_);
+        // Before all is said it is narrower than its place, and grows there from the speaker's side: from the
+        // middle its tail couldn't reach who speaks.
+        const float spare = std::max(0.0f, whole.x - plate.Size().x * scale.x) / 2;
+        const Vector2 shown{shift_->x - Clamp(shift_->x, -spare, spare), shift_->y};
+        plate.SetAnchoredPosition(rest_ + shown);
         if (!tail) return;
         const float side = std::max(0.0f, plate.Size().x / 2 - tailInset / scale.x);
         const float below = -speakerHeight - plate.Size().y * scale.y - shift_->y,
                     distance = std::max(0.0f, place_.isBelowSpeaker ? below : shift_->y);
-        PointTail(Clamp(-shift_->x / scale.x, -side, side), distance / scale.y, place_.isBelowSpeaker);
+        PointTail(Clamp(-shown.x / scale.x, -side, side), distance / scale.y, place_.isBelowSpeaker);
     }
 
 private:
@@ -91,7 +96,7 @@ private:
     };
     static constexpr float kDragon = 200, kOther = 60, kEnemy = 12, kItem = 6, kHabit = 1;
     // For each tile that the speaker is beside the plate, where its tail can't point at her.
-    static constexpr float kAside = 20;
+    static constexpr float kAside = 40;
 
     // With all that is going to be said: the plate grows with each letter, and mustn't wander with it.
     Vector2 WholeSize(const RectTransform& plate) {

@@ -403,7 +403,13 @@ TEST_F(Hud, ABubblesTailPointsAtWhoSpeaksOnAFullBoardToo) {
         speaker.Transform().SetPosition(place);
         dialogue.StopAllTracks();
         dialogue.ShowLine("Test", "Side by side, they work better.", speaker, {});
-        Run(2.5);
+        Run(0.5);
+        // Nor does it point elsewhere while the words come.
+        for (int letter = 0; letter < 20; ++letter) {
+            Run(0.1);
+            EXPECT_NEAR(Find("Bubble_Test/Body/Bounce/Plate/Tail").Transform().Position().x, place.x, 0.6f)
+                << letter;
+        }
         SavePicture(Format("bubble_full_{0}", picture++));
         const Transform& plate = Find("Bubble_Test/Body/Bounce/Plate").Transform();
         const Transform& tail = Find("Bubble_Test/Body/Bounce/Plate/Tail").Transform();
