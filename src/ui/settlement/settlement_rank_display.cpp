@@ -46,6 +46,7 @@ REGISTER_TYPE(SettlementRankDisplay)
     .Field("gridContainer", &SettlementRankDisplay::gridContainer)
     .Field("shownCellSize", &SettlementRankDisplay::shownCellSize)
     .Field("previewRoom", &SettlementRankDisplay::previewRoom)
+    .Field("badgeReach", &SettlementRankDisplay::badgeReach)
     .Field("rankLevel", &SettlementRankDisplay::rankLevel)
     .Field("rankPlatform", &SettlementRankDisplay::rankPlatform)
     .Field("msvpIcon", &SettlementRankDisplay::msvpIcon)
@@ -138,6 +139,11 @@ void SettlementRankDisplay::ResizePreview(Vector2Int cells) {
         previewTransform->Transform().SetLocalScale({scale, scale, 1});
     }
     if (contentRect) contentRect->Transform().MakeRect().SetSizeDelta(size * scale);
+    if (!msvpIcon) return;
+    // On a wide unit it gives way to the inside, and upwards, so as not to lie on the unit instead.
+    if (!badgePlace_) badgePlace_ = msvpIcon->Rect().AnchoredPosition();
+    const float tooFar = std::max(0.0f, size.x * scale / 2 + badgePlace_->x - badgeReach);
+    msvpIcon->Rect().SetAnchoredPosition(*badgePlace_ + Vector2{-tooFar, tooFar});
 }
 
 void SettlementRankDisplay::SetupDisplay(const Ref<Sprite>& sprite, Vector2Int cells) {

@@ -29,6 +29,8 @@ public:
     // The unit is enlarged to this many canvas units a cell, as far as it then fits the room.
     float shownCellSize = 88;
     Vector2 previewRoom{320, 176};
+    // How far from the middle the badge may stand: the next card's unit begins behind it.
+    float badgeReach = 142;
     Ref<Image> rankLevel, rankPlatform, msvpIcon, weaponIcon, damageLabel, killCountLabel;
     Ref<Label> damageText, killCountText;
     Ref<Sprite> princessSprite;
@@ -67,6 +69,7 @@ private:
     std::int32_t targetKills_ = 0;
     Vector2 restingPosition_, trophyRestingPosition_;
     bool knowsRestingPlaces_ = false;
+    std::optional<Vector2> badgePlace_;
     Tween badgeSwing_, badgeBounce_;
 };
 

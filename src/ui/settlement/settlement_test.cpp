@@ -106,6 +106,33 @@ TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     EXPECT_TRUE(RunUntil([&] { return !level && !TransitionManager::Instance()->IsTransition(); }));
 }
 
+TEST_F(Settlement, TheBadgeTouchesNoOtherUnitHoweverWideTheyAre) {
+    BeginRun();
+    Deal("T_FireGun", 14900, 131);
+    Deal("T_Pistol", 7290, 42);
+    Deal("T_AK47", 3200, 20);
+    LevelManager::Instance()->Defeat();
+    WatchEntrance();
+    const auto extentOf = [](const Image& image) {
+        const auto corners = image.Rect().WorldCorners();
+        const auto [left, right] =
+            std::ranges::minmax(corners, {}, [](const Vector3& corner) { return corner.x; });
+        return std::pair(left.x, right.x);
+    };
+    auto &gold = Find("Podium/Gold").Get<SettlementRankDisplay>(),
+         &bronze = Find("Podium/Bronze").Get<SettlementRankDisplay>();
+    for (const Vector2Int cells : {Vector2Int{1, 1}, {2, 1}, {2, 2}, {3, 1}, {3, 2}, {4, 1}}) {
+        gold.SetupDisplay(gold.weaponIcon->Sprite(), cells);
+        for (const Vector2Int others : {Vector2Int{1, 1}, {3, 1}, {4, 1}}) {
+            bronze.SetupDisplay(bronze.weaponIcon->Sprite(), others);
+            Run(1.3);
+            EXPECT_LT(extentOf(*gold.msvpIcon).second, extentOf(*bronze.weaponIcon).first)
+                << cells.x << " beside " << others.x;
+        }
+        SavePicture(Format("settlement_badge_{0}x{1}", cells.x, cells.y));
+    }
+}
+
 TEST_F(Settlement, AnEmptyPodiumSaysWhy) {
     BeginRun();
     LevelManager::Instance()->Defeat();
