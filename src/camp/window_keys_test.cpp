@@ -20,6 +20,7 @@
 #include "engine/ui/widgets/toggle.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievement_panel.h"
+#include "meta/item_unlocker_panel.h"
 #include "meta/skin_selection_panel.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/unlock_window.h"
@@ -357,6 +358,33 @@ TEST_F(WindowKeys, AWindowThatIsClosingTakesNoPressAndLeavesNoHint) {
 }
 
 // The dark ground round a window closes it only when it is pressed and let go there.
+// Who opened it by a double click, or clicked on while it came, sees it grow under his pointer.
+TEST_F(WindowKeys, AClickWhileAWindowGrowsDoesNotCloseIt) {
+    StartInFullCamp(*this, true, kCrystals);
+    const auto clickAtOnce = [&](const std::string& name) {
+        SCOPED_TRACE(name);
+        HoldKey(key::kMouse0);
+        ReleaseKey(key::kMouse0);
+        Run(0.6);
+        EXPECT_FALSE(IsFree());
+        CloseAll();
+    };
+    MoveTo(Aim::OnScreen({640, 360}));
+    for (ItemUnlockerPanel* window : World().FindAll<ItemUnlockerPanel>(true)) {
+        window->Open();
+        ASSERT_TRUE(window->IsOpen());
+        clickAtOnce(window->Name());
+    }
+    Find<SkinSelectionPanel>().Open();
+    clickAtOnce("wardrobe");
+    for (const std::int32_t key : {key::kF1, key::kTab, key::kEscape}) {
+        HoldKey(key);
+        EXPECT_FALSE(IsFree());
+        clickAtOnce(KeyName(key));
+        ReleaseKey(key);
+    }
+}
+
 TEST_F(WindowKeys, ADragBetweenAWindowAndItsGroundClosesNothing) {
     StartInFullCamp(*this, true, kCrystals);
     ASSERT_TRUE(SaveManager::Instance()->SetTeleportUnlocksForDebug(1, 1) &&

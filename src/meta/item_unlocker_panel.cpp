@@ -26,7 +26,10 @@ void ItemUnlockerPanel::OnCreate() {
 void ItemUnlockerPanel::BindOutsideClickClose() {
     if (!bg) bg = Object().FindPath("Canvas/BG_Main");
     if (Button* outside = bg ? bg->TryGet<Button>() : nullptr)
-        outside->clicked.listeners.Add(this, &ItemUnlockerPanel::Close);
+        outside->clicked.listeners.Add(this, [this] {
+            // While it grows, a click on the window itself still meets what lies behind it.
+            if (!scaleTween_.IsActive()) Close();
+        });
 }
 
 void ItemUnlockerPanel::OnStart() {

@@ -41,8 +41,11 @@ SceneObject* ModalWindow::Create(std::string_view templatePath, const char* miss
 
 void ModalWindow::OnCreate() {
     Show(false);
-    for (const Ref<Button>& button : {dimBackground, closeButton})
-        subscriptions_ += button->clicked.listeners.Subscribe(this, &ModalWindow::Close);
+    subscriptions_ += closeButton->clicked.listeners.Subscribe(this, &ModalWindow::Close);
+    subscriptions_ += dimBackground->clicked.listeners.Subscribe([this] {
+        // While it grows, a click on the window itself still meets what lies behind it.
+        if (!scaleTween_.IsActive()) Close();
+    });
     subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) {
         if (isOpen_) RefreshTexts();
     });
