@@ -15,8 +15,10 @@
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/base/holds.h"
+#include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/widgets/button.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/airwall_controller.h"
@@ -24,11 +26,14 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "field/physics2d/light_composite_collider.h"
+#include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
+#include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
 #include "skills/loot/fate_choice_selection_panel.h"
 #include "skills/loot/skill_chest.h"
@@ -56,6 +61,8 @@ struct MachinePlayer::Manner {
     bool weighsCards = false;
     // It casts when there is somebody to hit, where others press the key now and then.
     bool timesSkills = false;
+    // It shoots what spreads over the board while nobody is near.
+    bool clearsBoard = false;
 
     static const Manner& Of(PlayerSkill skill) {
         static const Manner manners[] = {
@@ -70,6 +77,7 @@ struct MachinePlayer::Manner {
              8,
              3.6f,
              1,
+             true,
              true,
              true},
         };
@@ -165,6 +173,26 @@ std::vector<UnlockChunkUnit*> OfferedChunks(GameDriver& game) {
     std::vector<UnlockChunkUnit*> offered = game.World().FindAll<UnlockChunkUnit>();
     std::erase_if(offered, [](const UnlockChunkUnit* chunk) { return !chunk->IsInteractable(); });
     return offered;
+}
+
+// Who lets these stand soon finds no room for his guns.
+bool Spreads(const ObstacleBase& obstacle) {
+    constexpr std::string_view kSpreading[] = {ObstacleIds::kWorm, ObstacleIds::kWormEggs,
+                                               ObstacleIds::kFrostfiendStone, ObstacleIds::kSnowBall,
+                                               ObstacleIds::kCreepSpore};
+    return obstacle.Data() && std::ranges::count(kSpreading, obstacle.Data()->ID) > 0;
+}
+
+// She and the guns have better to shoot at then.
+bool IsAnyEnemyNear() {
+    constexpr float kNearTiles = 3;
+    std::vector<Vector2> defenders{PlayerController::MainPlayer()->BodyPosition()};
+    for (const Ref<TowerBase>& tower : SpawnManager::Instance()->TowerList())
+        if (tower) defenders.push_back(tower->Transform().Position().XY());
+    return std::ranges::any_of(EnemiesOnField(), [&](const EnemyBase* enemy) {
+        const Vector2 place = enemy->Transform().Position().XY();
+        return std::ranges::any_of(defenders, [&](Vector2 own) { return Distance(own, place) < kNearTiles; });
+    });
 }
 
 bool IsOver() {
@@ -365,7 +393,9 @@ void MachinePlayer::Fight() {
             WalkTowards(WayToGreatestThreat());
         else
             WalkTowards(thought % kThoughtsPerSecond == 0 ? random_.InsideUnitCircle() : Vector2());
-        if (manner_.timesSkills ? IsMomentToCast()
+        if (manner_.clearsBoard) ClearBoard();
+        // Twice a second: to counted skills a faster burst is one press.
+        if (manner_.timesSkills ? thought % 2 == 0 && IsMomentToCast()
                                 : thought % (5 * kThoughtsPerSecond) == 4 * kThoughtsPerSecond)
             game_.PressKey(key::kSpace);
         // The dragon's stones take the room that guns need, so they wait until he is hurt.
@@ -377,6 +407,25 @@ void MachinePlayer::Fight() {
         game_.Run(1.0 / kThoughtsPerSecond);
     }
     WalkTowards({});
+}
+
+void MachinePlayer::ClearBoard() {
+    const WeaponBase* weapon = game_.World().FindFirst<WeaponBase>();
+    if (IsOver() || !weapon) return;
+    const SceneObject* aim = weapon->ManualLockedTarget();
+    const bool isClearing = aim && aim->TryGet<ObstacleBase>(), isNeeded = IsAnyEnemyNear();
+    // A second click lets go of the obstacle.
+    if (isClearing && isNeeded) game_.Click(*aim);
+    if (isClearing || isNeeded) return;
+    for (ObstacleBase* obstacle : game_.World().FindAll<ObstacleBase>()) {
+        if (!Spreads(*obstacle) || obstacle->IsDead() ||
+            !weapon->CanManuallyLockTarget(&obstacle->Object()) ||
+            !weapon->IsTargetWithinAttackRange(&obstacle->Object()))
+            continue;
+        std::vector<PointerHit> hits;
+        game_.World().Module<PointerEvents>().CollectHits(Aim(*obstacle).Pixel(game_.World()), hits);
+        if (hits.empty()) return game_.Click(*obstacle);
+    }
 }
 
 Vector2 MachinePlayer::WayToGreatestThreat() const {

@@ -59,6 +59,7 @@ private:
     void EmptyHand();
     bool WasRefused(const GridUnit* unit) const;
 
+    void ClearBoard();
     Vector2 WayToGreatestThreat() const;
     void ChooseCard();
     float LikingFor(const SkillDataSO& card);

@@ -1,8 +1,10 @@
 #include "testing/machine_player.h"
 
 #include "field/enemies/enemy_base.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -34,6 +36,24 @@ TEST_F(MachinePlayers, WalkRoundAFullBoardToWhomTheyFight) {
     player.Fight();
     EXPECT_LT(distance, 2);
     EXPECT_GT(distance, 0);
+}
+
+TEST_F(MachinePlayers, ShootWhatSpreadsOverTheBoardWhileNoEnemyIsNear) {
+    for (const bool isEnemyNear : {false, true}) {
+        StartOnOpenBoard(*this);
+        const Ref<ObstacleBase> eggs = &PutObstacle(*this, "O_WormEggs", {2, 2}),
+                                stone = &PutObstacle(*this, "O_Stone", {2, 4});
+        StartQuietFight(*this, "Gun");
+        if (isEnemyNear) PutDummy(*this, DragonUnit().GetPosition() + Vector2{2, 0});
+        MachinePlayer player(*this, 1, PlayerSkill::Good);
+        const Subscription watching = player.pausing.Subscribe([&](std::string_view moment) {
+            if (moment != "fight") return;
+            EXPECT_EQ(eggs && !eggs->IsDead(), isEnemyNear);
+            EXPECT_TRUE(stone);
+            LevelManager::Instance()->CombatWaveClear();
+        });
+        player.Fight();
+    }
 }
 
 }  // namespace
