@@ -13,6 +13,7 @@
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_collision_relays.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -21,7 +22,7 @@
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
-#include "run/waves/spawn_manager.h"
+#include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/services/camp_food_service.h"
 #include "skills/skill_manager.h"
 
@@ -191,20 +192,34 @@ bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemT
     return std::ranges::any_of(targetTags, [&](EItemTag tag) { return IsOfFamily(sourceTags, tag); });
 }
 
-// Any bullet may meet one and bounce.
-bool IsAnyMirrorOnBoard() {
-    auto* units = SpawnManager::TryGetExisting();
-    return units && std::ranges::any_of(units->GeneList(), [](const Ref<GeneBase>& gene) {
-               return gene && !gene->IsDead() && gene->ContentId() == "P_ShadePlate";
-           });
-}
-
 bool CanBeCritical(const GridUnit& unit) {
     const auto* tower = unit.TryGet<TowerBase>();
     return tower &&
            (tower->ReadPropertyValue(EUnitProperty::CriHitRate) > 0 ||
             (tower->Services() && tower->Services()->LinkedProjectiles()->TargetHasProvider(
                                       &tower->Object(), LinkedProjectileRuleKind::CriticalOnFrozen)));
+}
+
+// What the run's skills and food, and what stands on the board, make every gun do, or every one of its kind.
+bool IsMadeToDo(const TowerBase& gun, MechanismExplanationType deed) {
+    using enum MechanismExplanationType;
+    const auto says = [&](MechanismExplanationType word) {
+        return Holds(gun.Data()->MechanismExplanationTypes, word);
+    };
+    const auto owns = [](const char* skill) {
+        return SkillManager::TryGetExisting() && SkillManager::Instance()->FindSkillById(skill);
+    };
+    // Any bullet may meet a mirror and bounce.
+    if (deed == Ricochet)
+        return gun.Tooltip()->ReadGameplayTooltip(&gun.Object()).Bounce > 0 ||
+               World::Current().FindFirst<ShadePlateCollisionRelay>();
+    if (deed == Shadow) return says(Guard) && owns("S_ShadowPet");
+    // The seed of an enemy belongs to the gun that killed him.
+    if (deed == Seed)
+        return owns("S_Beetle") || (says(Guard) && SkillBondRuntimeService::IsActive("B_PatrolSeedPouch"));
+    CampFoodType food{};
+    return deed == Explosion && (says(BombSheep) || SkillBondRuntimeService::IsActive("B_TwinFireworks") ||
+                                 (gun.CampFood()->TryGet(&gun, food) && food == CampFoodType::SpicyCrayfish));
 }
 
 // By its own card, by that of a charm that it is linked with, or by what reaches all guns.
@@ -218,15 +233,7 @@ bool Does(const GridUnit& unit, MechanismExplanationType deed) {
             SpecialMarksOf(charm->ContentId()).addsTo != deed)
             return true;
     }
-    if (deed == MechanismExplanationType::Ricochet)
-        return gun->Tooltip()->ReadGameplayTooltip(&gun->Object()).Bounce > 0 || IsAnyMirrorOnBoard();
-    if (deed == MechanismExplanationType::Shadow)
-        return Holds(gun->Data()->MechanismExplanationTypes, MechanismExplanationType::Guard) &&
-               SkillManager::TryGetExisting() && SkillManager::Instance()->FindSkillById("S_ShadowPet");
-    CampFoodType food{};
-    return deed == MechanismExplanationType::Explosion &&
-           (Holds(gun->Data()->MechanismExplanationTypes, MechanismExplanationType::BombSheep) ||
-            (gun->CampFood()->TryGet(gun, food) && food == CampFoodType::SpicyCrayfish));
+    return IsMadeToDo(*gun, deed);
 }
 
 bool IsPledged(const GridUnit& unit) {

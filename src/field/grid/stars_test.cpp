@@ -24,6 +24,7 @@
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -262,6 +263,27 @@ TEST_F(Stars, OfCharmsThatAddToADeedAreLitOnceTheGunDoesIt) {
         GridUnit& doer = PutLinked(doerId, {5, 6});
         EXPECT_TRUE(IsLit(charm, doer));
         for (GridUnit* unit : {&charm, &doer}) Remove(*unit);
+    }
+}
+
+TEST_F(Stars, OfCharmsThatAddToADeedAreLitWhereAMirrorOrASkillBringsItToAllGuns) {
+    const std::pair<const char*, std::function<void()>> bringers[] = {
+        {"P_TriangleRuler",
+         [&] {
+             PutUnit(*this, "P_ShadePlate", {1, 1});
+         }},
+        {"P_IronRuler",
+         [&] {
+             PutObstacle(*this, "O_MirrorCrystal", {1, 1});
+         }},
+        {"P_BouquetVase", [&] { GrantSkill(*this, "S_Beetle"); }}};
+    for (const auto& [charmId, bring] : bringers) {
+        SCOPED_TRACE(charmId);
+        StartOnOpenBoard(*this);
+        const GridUnit &gun = PutLinked("T_Pistol", {5, 4}), &charm = PutLinked(charmId, {5, 5});
+        EXPECT_FALSE(IsLit(charm, gun));
+        bring();
+        EXPECT_TRUE(IsLit(charm, gun));
     }
 }
 
