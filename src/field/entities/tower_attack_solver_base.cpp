@@ -4,6 +4,7 @@
 #include "core/helpers/game_utils.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
+#include "field/bullets/bullet_info.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
@@ -23,6 +24,7 @@ constexpr float kShortestLoadSeconds = 0.1f;
 // Of each load. Guns that charge each other would otherwise hardly load at all, and a few of them shoot like
 // a whole board.
 constexpr float kMostFromNeighbors = 0.6f;
+constexpr std::int32_t kMostDoomed = 32;
 
 }  // namespace
 
@@ -195,8 +197,19 @@ void TowerAttackSolverBase::HandleAttack() {
 void TowerAttackSolverBase::AcquireTargets() {
     if (RefreshManualAttackTarget()) return;
     if (lockedTargets.empty()) DisableAutoDetectTarget = false;
-    if (!DisableAutoDetectTarget && TargetDetector)
-        TargetDetector->GetSortedFirstTarget(lockedTargets, AttackTargetNum());
+    if (!DisableAutoDetectTarget && TargetDetector) FindTargets();
+}
+
+void TowerAttackSolverBase::FindTargets() {
+    if (Clock().Time() >= doomedUntil_) doomedTargets_.clear();
+    const std::size_t wanted = static_cast<std::size_t>(std::max(0, AttackTargetNum()));
+    TargetDetector->GetSortedFirstTarget(
+        lockedTargets, AttackTargetNum() + static_cast<std::int32_t>(doomedTargets_.size()));
+    if (doomedTargets_.empty()) return;
+    std::erase_if(lockedTargets, [this](const Ref<SceneObject>& target) {
+        return std::ranges::count(doomedTargets_, target) > 0;
+    });
+    if (lockedTargets.size() > wanted) lockedTargets.resize(wanted);
 }
 
 void TowerAttackSolverBase::BookShot() {
@@ -271,6 +284,31 @@ bool TowerAttackSolverBase::RefreshManualAttackTarget() {
     if (!IfTargetValid(target)) target = TargetDetector ? TargetDetector->GetNearestLivingEnemy() : nullptr;
     if (IfTargetValid(target)) lockedTargets.emplace_back(target);
     return true;
+}
+
+void TowerAttackSolverBase::LeaveDoomedTargets() {
+    constexpr double kMarginSeconds = 0.1;
+    if (!parentTower || !TargetDetector) return;
+    const BulletInfo shot = parentTower->GetBulletInfo();
+    if (shot.speed <= 0) return;
+    const Vector2 from = Transform().Position().XY();
+    const auto isInItsWay = [&](Vector2 place) {
+        constexpr float kHalfWidth = 0.5f;
+        return std::ranges::any_of(lockedTargets, [&](const Ref<SceneObject>& target) {
+            const Vector2 way =
+                target ? (target->Transform().Position().XY() - from).Normalized() : Vector2();
+            return Dot(way, place - from) > 0 && std::abs(Cross(way, place - from)) < kHalfWidth;
+        });
+    };
+    // It may pass through whom it hits, to those behind.
+    for (const Ref<SceneObject>& target : TargetDetector->GetTargets(kMostDoomed)) {
+        const EnemyBase* enemy = target ? target->TryGet<EnemyBase>() : nullptr;
+        const Vector2 place = enemy ? target->Transform().Position().XY() : Vector2();
+        if (!enemy || enemy->Health() > shot.damage || !isInItsWay(place)) continue;
+        doomedTargets_.push_back(target);
+        doomedUntil_ =
+            std::max(doomedUntil_, Clock().Time() + Distance(from, place) / shot.speed + kMarginSeconds);
+    }
 }
 
 void TowerAttackSolverBase::CleanupLockedTargets() {

@@ -68,6 +68,9 @@ public:
     // True when the target locked by hand decides this attack, even if that leaves nothing to shoot at.
     bool RefreshManualAttackTarget();
     void CleanupLockedTargets();
+    // Those whom the shot that has just left will kill are no targets until it has arrived: one that follows
+    // at once would pass over their bodies.
+    void LeaveDoomedTargets();
     bool IfHaveValidTarget();
     bool IfTargetValid(const SceneObject* target) const;
     bool IsTargetInAttackRange(const SceneObject* target) const;
@@ -93,10 +96,13 @@ private:
     void BindRuntimeEvents();
     void UnbindRuntimeEvents();
     void AcquireTargets();
+    void FindTargets();
     void BookShot();
 
     Ref<SceneObject> manualLockedTarget_;
     SubscriptionBag runtimeEvents_;
+    TargetList doomedTargets_;
+    double doomedUntil_ = 0;
     AttackWait wait_;
     // The part of the timer that the running load set; 0 after a shot that didn't empty the clip.
     float activeLoadTimer_ = 0;

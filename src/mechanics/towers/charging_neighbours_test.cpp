@@ -3,7 +3,10 @@
 #include "catalog/records/tower_data.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
+#include "field/bullets/bullet_runtime_effect.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
@@ -53,6 +56,37 @@ TEST_F(GunsBesideGuns, ThatChargeThemMakeThemShootAsMuchMoreOftenAsTheySay) {
     const int besideChoir = ShotsBeside("T_PulseCluster");
     EXPECT_GE(besideChoir, alone * 1.33);
     EXPECT_GT(ShotsBeside("T_PulseCluster", "P_EnergyShield"), besideChoir);
+}
+
+struct CountsHits final : IBulletRuntimeEffect {
+    void OnHit(BulletRuntime&, const BulletHitContext&, BulletWorld&) override { ++hits; }
+    int hits = 0;
+};
+
+// The one before it is still on its way then, and kills whom it hits.
+TEST_F(GunsBesideGuns, ThatAreChargedAgainAtOnceShootNoBodies) {
+    for (const char* id : {"T_PulseCluster", "T_EchoGun"}) {
+        StartOnOpenBoard(*this);
+        TowerBase& gun = PutTower(*this, id, {7, 2});
+        for (TowerBase* unit : {&gun, &DragonUnit().Get<TowerBase>()}) {
+            unit->SetMaxHp(kTough);
+            unit->SetHp(kTough);
+        }
+        StartQuietFight(*this);
+        std::vector<std::shared_ptr<CountsHits>> shots;
+        const Subscription building = gun.attackSolver->OnRuntimeSpawnCaptureBuilt.Subscribe(
+            [&](BulletRuntimeSpawnCapture& shot, SceneObject*) {
+                shot.RuntimeEffects.push_back(shots.emplace_back(std::make_shared<CountsHits>()));
+            });
+        for (int second = 0; second < 120; ++second) {
+            if (EnemiesOnField().size() < 12)
+                PutEnemy(*this, "Common", {9.5f, -3 + 0.7f * static_cast<float>(second % 9)}).FillHpTo(150);
+            Run(1);
+        }
+        const auto missed = std::ranges::count(shots, 0, [](const auto& shot) { return shot->hits; });
+        EXPECT_GT(shots.size(), 38u) << id;
+        EXPECT_LE(missed * 20, std::ssize(shots)) << id;
+    }
 }
 
 TEST_F(GunsBesideGuns, InAPackShootNoMoreThanAPairMayAtBest) {

@@ -225,8 +225,9 @@ void Binding::AccelerateAdjacentChargingTargets() {
 
 void Binding::TryCompleteSelfReload() {
     TowerAttackSolver_Bullet* solver = Solver();
-    if (solver && solver->IsLoading() && Random::Shared().Chance(Config.selfReloadChancePct))
-        solver->CompleteLoad();
+    if (!solver || !solver->IsLoading() || !Random::Shared().Chance(Config.selfReloadChancePct)) return;
+    solver->CompleteLoad();
+    solver->LeaveDoomedTargets();
 }
 
 // ---- the blood laser
