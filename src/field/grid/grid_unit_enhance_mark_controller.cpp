@@ -132,6 +132,8 @@ struct SpecialMarks {
     bool needsCriticalHits = false;
     // It only makes more of this, and is worth nothing to a gun that doesn't do it.
     std::optional<MechanismExplanationType> addsTo = std::nullopt;
+    // Its card explains this, but neither does it nor makes a gun do it.
+    std::optional<MechanismExplanationType> speaksOf = std::nullopt;
     // It is what pledges its neighbors.
     bool pledges = false;
     bool leavesOutItsKind = false;
@@ -164,6 +166,10 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_GrowthHormone", .addsTo = MechanismExplanationType::Seed},
     {.id = "P_FrozenBloom", .addsTo = MechanismExplanationType::Seed},
     {.id = "P_RainforestCycler", .addsTo = MechanismExplanationType::Seed},
+    {.id = "P_FirepowerSpring", .speaksOf = MechanismExplanationType::Explosion},
+    {.id = "P_PhantomRecycler", .speaksOf = MechanismExplanationType::Shadow},
+    {.id = "P_PhantomWeight", .speaksOf = MechanismExplanationType::Shadow},
+    {.id = "P_YggdrasilSeed", .speaksOf = MechanismExplanationType::Seed},
     {.id = "P_MortgageContract", .pledges = true},
     {.id = "P_AccelHourglass", .leavesOutItsKind = true},
 };
@@ -222,15 +228,21 @@ bool IsMadeToDo(const TowerBase& gun, MechanismExplanationType deed) {
                                  (gun.CampFood()->TryGet(&gun, food) && food == CampFoodType::SpicyCrayfish));
 }
 
-// By its own card, by that of a charm that it is linked with, or by what reaches all guns.
+bool Brings(const std::string& id, std::span<const MechanismExplanationType> words,
+            MechanismExplanationType deed) {
+    const SpecialMarks marks = SpecialMarksOf(id);
+    return Holds(words, deed) && marks.addsTo != deed && marks.speaksOf != deed;
+}
+
+// By itself, by a charm that it is linked with, or by what reaches all guns.
 bool Does(const GridUnit& unit, MechanismExplanationType deed) {
     const auto* gun = unit.TryGet<TowerBase>();
     if (!gun || !gun->Data() || !gun->Services()) return false;
-    if (Holds(gun->Data()->MechanismExplanationTypes, deed)) return true;
+    if (Brings(gun->ContentId(), gun->Data()->MechanismExplanationTypes, deed)) return true;
     for (const Ref<ILinkable>& link : gun->links) {
         const auto* charm = dynamic_cast<const GeneBase*>(link.Get());
-        if (charm && charm->Data() && Holds(charm->Data()->MechanismExplanationTypes, deed) &&
-            SpecialMarksOf(charm->ContentId()).addsTo != deed)
+        if (charm && charm->Data() &&
+            Brings(charm->ContentId(), charm->Data()->MechanismExplanationTypes, deed))
             return true;
     }
     return IsMadeToDo(*gun, deed);

@@ -287,6 +287,19 @@ TEST_F(Stars, OfCharmsThatAddToADeedAreLitWhereAMirrorOrASkillBringsItToAllGuns)
     }
 }
 
+TEST_F(Stars, OfCharmsThatAddToADeedAreDullWhereANeighbourOnlySpeaksOfIt) {
+    StartOnOpenBoard(*this);
+    for (const auto& [charmId, neighbour] : {std::pair{"P_PowderCompressor", "P_FirepowerSpring"},
+                                             {"P_ShadowClip", "P_PhantomRecycler"},
+                                             {"P_ShadowBell", "P_PhantomWeight"},
+                                             {"P_BouquetVase", "P_YggdrasilSeed"}}) {
+        GridUnit &gun = PutLinked("T_Pistol", {5, 4}), &charm = PutLinked(charmId, {5, 5}),
+                 &other = PutLinked(neighbour, {5, 3});
+        EXPECT_FALSE(IsLit(charm, gun)) << charmId << " with " << neighbour;
+        for (GridUnit* unit : {&gun, &charm, &other}) Remove(*unit);
+    }
+}
+
 TEST_F(Stars, BetweenTwoHourglassesAreDull) {
     StartOnOpenBoard(*this);
     const GridUnit& hourglass = PutLinked("P_AccelHourglass", {2, 2});
