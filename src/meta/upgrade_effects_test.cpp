@@ -281,11 +281,12 @@ TEST_F(UpgradeEffects, ThoseOfDragonAndStonesActInAFight) {
 }
 
 // A point more for each blow would save a hammer none.
-TEST_F(UpgradeEffects, PreciseBlowsSaveOneWithEveryWeapon) {
+TEST_F(UpgradeEffects, EachLevelOfPreciseBlowsSavesOneWithEveryWeapon) {
     for (const std::string& weapon : SomeOf(MembersOf(Family::Weapons), 2, {"SledgeHammer"})) {
-        const auto blowsForAStone = [&](const IdList& upgrades) {
+        const auto blowsForAStone = [&](std::int32_t level) {
             StartOnOpenBoard(*this);
-            OwnOnly(upgrades);
+            SaveManager::ActiveProgressInputs()->SetMetaProgressLevels({{"PrecisionSalvage", level}});
+            MetaProgressRuntime::Instance()->ReloadUnlockedIds();
             const Ref<ObstacleBase> stone = &PutObstacle(*this, "O_Stone", {2, 3});
             StartQuietFight(*this, weapon);
             PlayerController::MainPlayer()->TeleportTo(stone->Transform().Position().XY() - Vector2{1, 0});
@@ -298,7 +299,10 @@ TEST_F(UpgradeEffects, PreciseBlowsSaveOneWithEveryWeapon) {
                 })) << weapon;
             return blows;
         };
-        EXPECT_LT(blowsForAStone({"PrecisionSalvage"}), blowsForAStone({})) << weapon;
+        const int withOneLevel = blowsForAStone(1);
+        EXPECT_LT(withOneLevel, blowsForAStone(0)) << weapon;
+        // With one level the hammer needs only two.
+        if (weapon != "SledgeHammer") EXPECT_LT(blowsForAStone(2), withOneLevel) << weapon;
     }
 }
 
