@@ -46,5 +46,26 @@ TEST_F(WorthOfCharms, ADearOneBeatsTheCheapOneOfItsKind) {
     EXPECT_GT(ArmorWith("P_LanolinVial"), ArmorWith("P_GlassBottle"));
 }
 
+// In the 90 kills of a late wave, a gun that always freezes would otherwise end with ten times its attack.
+TEST_F(WorthOfCharms, TheRedIcePickGrowsPastThePlainOneButNotFarBeyondItsPrice) {
+    StartOnOpenBoard(*this);
+    TowerBase& gun = PutTower(*this, "T_FrostLauncher", {2, 3});
+    PutUnit(*this, "P_BloodIcePick", {2, 5});
+    gun.SetMaxHp(10'000);
+    gun.SetHp(10'000);
+    StartQuietFight(*this);
+    CeaseFire(*this);
+    const float before = gun.ReadPropertyValue(EUnitProperty::Atk);
+    for (int i = 0; i < 40; ++i) {
+        const float height = -1.5f + 0.3f * static_cast<float>(i % 10);
+        PutEnemy(*this, "Common", gun.Transform().Position().XY() + Vector2{-4.5f, height});
+        Run(0.5);
+    }
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().empty(); }, 20));
+    const float growth = gun.ReadPropertyValue(EUnitProperty::Atk) / before;
+    EXPECT_GT(growth, 1.7f);
+    EXPECT_LT(growth, 3);
+}
+
 }  // namespace
 }  // namespace game
