@@ -38,15 +38,6 @@ bool Skill::CheckCanExecute() const {
     return false;
 }
 
-void Skill::IgnoreBurst() {
-    constexpr double kBurstSeconds = 0.4;
-    ignoresPressesUntil_ = World::Current().Clock().UnscaledTime() + kBurstSeconds;
-}
-
-bool Skill::IsIgnoringBurst() const {
-    return World::Current().Clock().UnscaledTime() < ignoresPressesUntil_;
-}
-
 void Skill::SetCooldown(float seconds) {
     if (seconds == _cooldown) return;
     // A tick leaves the dial's full length alone; a jump in either direction starts a new dial.

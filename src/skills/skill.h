@@ -1,6 +1,7 @@
 #pragma once
 
 #include "catalog/records/skill_data.h"
+#include "skills/press_burst.h"
 #include "skills/skill_event_manager.h"
 
 #include <memory>
@@ -54,9 +55,8 @@ public:
     virtual void ResetResources();
     // Whose cooldown or uses a cast of this skill spends.
     virtual Skill* GetResourceConsumptionSkill() { return this; }
-    // A hasty burst of presses is one press to whoever has done by it what the player won't want twice.
-    void IgnoreBurst();
-    bool IsIgnoringBurst() const;
+    // Of the presses that cast it.
+    PressBurst& Burst() { return burst_; }
     // False when it is passive, or has nothing to gain.
     bool GrantExtraUseOrRefreshCooldown();
     std::int32_t ResolveUseTimesWithGlobalBonus(float baseUseTimes) const;
@@ -83,8 +83,7 @@ private:
     std::int32_t _useTimes = 0;
     Ref<SkillItemUI> linkedItemUI;
     float _cooldownMaxForUI = 0;
-    // Unscaled.
-    double ignoresPressesUntil_ = 0;
+    PressBurst burst_;
 };
 
 // A skill that the player fires by hand.

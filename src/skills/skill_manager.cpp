@@ -67,14 +67,6 @@ bool DidConsumeActiveSkillResource(const Skill* skill, float cooldownBefore, std
     return skill->Cooldown() > cooldownBefore;
 }
 
-// Each press of a burst makes it last longer.
-bool IgnoresAsBurst(const std::shared_ptr<Skill>& skill) {
-    Skill* payer = skill->GetResourceConsumptionSkill();
-    if (!payer || !payer->IsIgnoringBurst()) return false;
-    payer->IgnoreBurst();
-    return true;
-}
-
 void PlayCoolingSound() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_Skill_Cooling);
 }
@@ -340,8 +332,11 @@ void SkillManager::TryExecuteManualSkill() {
     }
     const bool isSilenced = AreActiveSkillsSilenced();
     if (isSilenced) SayThatPillarsSilence(World());
-    if (!isSilenced && std::erase_if(skills, IgnoresAsBurst) > 0 &&
-        std::ranges::none_of(skills, &Skill::CanExecute))
+    const auto isBurst = [now = Clock().UnscaledTime()](const std::shared_ptr<Skill>& skill) {
+        Skill* payer = skill->GetResourceConsumptionSkill();
+        return payer && payer->Burst().Takes(now);
+    };
+    if (!isSilenced && std::erase_if(skills, isBurst) > 0 && std::ranges::none_of(skills, &Skill::CanExecute))
         return;
     if (isSilenced || std::ranges::none_of(skills, &Skill::CanExecute))
         PlayCoolingSound();
@@ -360,7 +355,7 @@ void SkillManager::CastReadySkills(const SkillList& skills) {
         skill->Execute();
         if (!DidConsumeActiveSkillResource(payer.get(), cooldownBefore, usesBefore)) continue;
         wasUsed = true;
-        if (payer->UseTimes() < usesBefore) payer->IgnoreBurst();
+        if (payer->UseTimes() < usesBefore) payer->Burst().Begin(Clock().UnscaledTime());
         GameTelemetry::Record("skill_cast_committed", [&] {
             return JsonValue::Object({{"skill_id", skill->SkillData()->ID},
                                       {"resource_skill_id", payer->SkillData()->ID},

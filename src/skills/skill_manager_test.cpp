@@ -129,6 +129,20 @@ TEST_F(OwnedSkills, AHastyBurstOfPressesSpendsOneUseAndALaterPressAnother) {
     }
 }
 
+TEST_F(OwnedSkills, WhoGoesOnPressingMeansIt) {
+    StartOnOpenBoard(*this);
+    TowerBase& wall = PutTower(*this, "T_SapphireWall", {1, 1});
+    const Skill& skill = GrantSkill(*this, "S_TrashCan", 3);
+    StartEmptyFight(*this);
+    PlayerController::MainPlayer()->TeleportTo(wall.Transform().Position().XY());
+    const std::int32_t most = skill.UseTimes();
+    for (int press = 0; press < 10; ++press) {
+        PressKey(key::kSpace);
+        Run(0.35);
+    }
+    EXPECT_LE(skill.UseTimes(), most - 3);
+}
+
 TEST_F(OwnedSkills, AStoredLevelIsKeptWithinBoundsAndAnUnknownIdIsPassedOver) {
     const LogCapture log;
     SkillNumbers stored;

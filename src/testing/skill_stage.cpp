@@ -112,9 +112,9 @@ void SkillStage::WinWave(bool isNight) {
 
 void SkillStage::Cast() {
     // Sooner, it would be the same press to a skill whose uses are counted.
-    const auto isHeard = [] {
-        return std::ranges::none_of(SkillManager::Instance()->ActiveSkills(), [](const auto& skill) {
-            return skill->GetResourceConsumptionSkill()->IsIgnoringBurst();
+    const auto isHeard = [&] {
+        return std::ranges::none_of(SkillManager::Instance()->ActiveSkills(), [&](const auto& skill) {
+            return skill->GetResourceConsumptionSkill()->Burst().Lasts(game.World().Clock().UnscaledTime());
         });
     };
     if (!game.RunUntil(isHeard, 1)) throw std::runtime_error("The key is not heard");

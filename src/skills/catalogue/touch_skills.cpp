@@ -242,7 +242,7 @@ public:
         // Only the draining has a sound.
         if (IsHoldingArmor()) {
             game::AudioManager::PlayOneShot("OnSkillCast");
-            IgnoreBurst();
+            Burst().Begin(World::Current().Clock().UnscaledTime());
         }
         PlayBounce();
     }

@@ -219,13 +219,12 @@ void SkillInventorySystem::SetDragonSkillUsageDisplay(std::int32_t remainingUses
 
 // The other presses of a hasty burst would spend uses of which a run has two or three.
 void SkillInventorySystem::PressDragonSkill() {
-    constexpr double kBurstSeconds = 0.4;
     const double now = Clock().UnscaledTime();
+    if (dragonSkillBurst_.Takes(now)) return;
     const DragonSkillRuntime* dragon = DragonSkillRuntime::Current();
     const std::int32_t used = dragon ? dragon->UsesInWave() : 0;
-    const bool isBurst = now < dragonSkillRestsUntil_;
-    if (!isBurst) RequestDragonSkill();
-    if (isBurst || (dragon && dragon->UsesInWave() > used)) dragonSkillRestsUntil_ = now + kBurstSeconds;
+    RequestDragonSkill();
+    if (dragon && dragon->UsesInWave() > used) dragonSkillBurst_.Begin(now);
 }
 
 void SkillInventorySystem::RequestDragonSkill() {

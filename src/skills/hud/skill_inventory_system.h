@@ -3,6 +3,7 @@
 #include "core/prelude.h"
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
+#include "skills/press_burst.h"
 
 #include <string>
 #include <vector>
@@ -96,7 +97,7 @@ private:
     Slots playerSkill_, activeSkill_, passiveSkill_, temporaryStatusItems;
     Ref<SkillItemUI> weaponSkillItem, survivorSkillItem, dragonSkillItem;
     // Unscaled.
-    double dragonSkillRestsUntil_ = 0;
+    PressBurst dragonSkillBurst_;
 };
 
 }  // namespace game
