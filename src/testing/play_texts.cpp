@@ -69,6 +69,12 @@ std::string PlainText(std::string_view text) {
     return plain;
 }
 
+double SecondsToRead(std::string_view text) {
+    // A Chinese letter has three bytes.
+    constexpr double kBytesPerSecond = 12;
+    return 0.5 + static_cast<double>(PlainText(text).size()) / kBytesPerSecond;
+}
+
 std::string DescribeTextFaults(const SceneObject& root) {
     return DescribeFaults(root.GetAllBelow<Label>());
 }

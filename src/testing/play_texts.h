@@ -10,6 +10,9 @@ namespace game {
 
 // Without its markup.
 std::string PlainText(std::string_view text);
+// For somebody who reads slowly: half a second to notice it, then twelve letters or four Chinese ones a
+// second.
+double SecondsToRead(std::string_view text);
 // One line for each active label at or below the object that is in another language than the chosen one, or
 // shows a key or a placeholder. Empty when all is well.
 std::string DescribeTextFaults(const SceneObject& root);

@@ -351,6 +351,16 @@ TEST_F(FirstRun, TheFourKeysAtTheLeftHandWalkAndHaveTheirOwnNamesOnEveryLayout) 
     }
 }
 
+TEST_F(FirstRun, EachPageStaysUntilASlowReaderIsThrough) {
+    Begin();
+    Follow([&] {
+        const std::string step = CurrentStep();
+        const auto& popup = dynamic_cast<TutorialPopupUI&>(*Current()->FindModule<PopupModule>()->View());
+        Run(SecondsToRead(popup.contentText->Text()));
+        EXPECT_EQ(CurrentStep(), step);
+    });
+}
+
 TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     Begin();
     FollowTo("信物介绍");
