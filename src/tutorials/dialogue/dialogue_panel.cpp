@@ -18,6 +18,7 @@ REGISTER_TYPE(DialoguePanel)
     .Field("dialogueLifetimePerCharacter", &DialoguePanel::dialogueLifetimePerCharacter)
     .Field("dialogueLifetimeCharacterScale", &DialoguePanel::dialogueLifetimeCharacterScale)
     .Field("dialogueLifetimeFixed", &DialoguePanel::dialogueLifetimeFixed)
+    .Field("charactersPerIdeograph", &DialoguePanel::charactersPerIdeograph)
     .Field("bounceHeight", &DialoguePanel::bounceHeight)
     .Field("bounceDuration", &DialoguePanel::bounceDuration)
     .Field("nonChineseBounceInterval", &DialoguePanel::nonChineseBounceInterval)
@@ -149,8 +150,9 @@ void DialoguePanel::Type(DialogueTrack& track) {
             track.timing.GetDuration(track.characters, dialogueLifetimeBase, dialogueLifetimePerCharacter,
                                      dialogueLifetimeCharacterScale, dialogueLifetimeFixed);
     } else {
-        ++track.characters;
-        Hop(track, NextCharacter(track.text, track.shown));
+        const char32_t character = NextCharacter(track.text, track.shown);
+        track.characters += IsCjk(character) ? charactersPerIdeograph : 1;
+        Hop(track, character);
         Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Dialogue);
         if (dialogueTypeSpeed > 0) track.waitSeconds += 1 / dialogueTypeSpeed;
     }

@@ -28,6 +28,8 @@ public:
     float dialogueLifetimePerCharacter = 0.1f;
     float dialogueLifetimeCharacterScale = 0.8f;
     float dialogueLifetimeFixed = 1;
+    // An ideograph says more than a letter: as a typed character it counts so often.
+    std::int32_t charactersPerIdeograph = 1;
     float followSpeed = 10;
     Vector3 offset;
     // The princess's lines stand here in a scene without her.

@@ -14,6 +14,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 #include "tutorials/dialogue/dialogue_manager.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
@@ -121,6 +122,22 @@ TEST_F(Dialogue, WhatIsBeingSaidAndWhatWaitsFollowAChangeOfLanguage) {
     Language::Shared().Select(Language::Shared().FindLocale("zh-Hans"));
     EXPECT_THAT(Bubbles(), ElementsAre(line("Dialogue_Shop_01")));
     EXPECT_TRUE(Hears("Win", 15));
+}
+
+// A Chinese line has a third of the letters, and once stood for half as long as it takes to read.
+TEST_F(Dialogue, WhatTheCampsPeopleSayCanBeReadInBothLanguages) {
+    const Language& language = Language::Shared();
+    for (const char* code : {"en", "zh-Hans"})
+        for (const char* key : {"CampFunctionUnlock_Antiquarian_Thanks",
+                                "CampFunctionUnlock_Illusionist_Dialogue", "AltarRestorer_CampDialogue01"}) {
+            const std::string line = language.Text("Dialogue_NPC", key, {}, language.FindLocale(code));
+            Say(Mode::Interrupt, line, "");
+            int frames = 0;
+            ASSERT_TRUE(RunUntil([&] { return !Bubbles().empty(); }));
+            for (; !Bubbles().empty(); ++frames) Step();
+            EXPECT_GT(frames * kFrameSeconds, SecondsToRead(line) * 0.95) << line;
+            Run(1);
+        }
 }
 
 TEST_F(Dialogue, EveryKindHasLinesInBothLanguages) {

@@ -20,6 +20,8 @@ struct TypingBounce {
     float nonChineseBounceDurationScale = 1.15f;
     float punctuationBounceHeightScale = 0.5f;
 
+    // Hangul, kana and ideographs.
+    static bool IsCjk(char32_t character);
     // None when the bubble keeps still. `letterCount` counts the letters of one line.
     std::optional<Bounce> BounceOf(char32_t character, std::int32_t& letterCount) const;
 };
