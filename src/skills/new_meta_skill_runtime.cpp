@@ -64,8 +64,8 @@ void TellOfPaidBoss(std::int32_t coins) {
     const PlayerController* princess = NewMetaSkillHelpers::MainPlayer();
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
     if (!princess || !texts) return;
-    texts->ShowStatBuffChange(princess->Transform().Position(),
-                              LocalizationKit::GetLocalizedText("FloatingText", "BossPaid", {coins}));
+    texts->ShowNews(princess->Transform().Position(),
+                    LocalizationKit::GetLocalizedText("FloatingText", "BossPaid", {coins}));
 }
 
 // What a gun fires doesn't change when it is made to belong to every family.

@@ -1,6 +1,7 @@
 #include "economy/shop_slot.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/language/language.h"
 #include "engine/render/camera.h"
 #include "engine/render/line_renderer.h"
 #include "engine/render/particle_system.h"
@@ -31,6 +32,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
+#include "testing/play_texts.h"
 #include "testing/play_units.h"
 
 #include <map>
@@ -211,6 +213,41 @@ TEST_F(Effects, ARefusalIsReadWhereverItIsSaid) {
         Run(0.25);
         EXPECT_GT(ChangedAround(place->Transform().Position().XY(), before, Picture()), 300) << place->Path();
     }
+}
+
+TEST_F(Effects, WordsStayUntilASlowReaderHasReadThem) {
+    FloatingTextManager& texts = Find<FloatingTextManager>();
+    MeshFloatingTextRenderer& renderer = *texts.meshTextRenderer;
+    std::string words;
+    const Subscription listening =
+        texts.textShown.Subscribe([&](std::string_view text, EFloatingTextType) { words = text; });
+    for (const char* language : {"en", "zh-Hans"})
+        for (const float speed : {1.0f, 1.5f}) {
+            Language::Shared().Select(Language::Shared().FindLocale(language));
+            World().Clock().SetTimeScale(speed);
+            Step();
+            texts.ShowItemActionFailure(Vector3(Spot(13), 0), "CoatingAlreadyThere");
+            Step(2);
+            int frames = 0;
+            for (; renderer.ActiveCount() > 0; Step()) {
+                DrawSink sink;
+                for (Renderer* letters : renderer.Object().GetAllBelow<Renderer>()) letters->Draw(sink);
+                frames += !sink.Vertices().empty() && sink.Vertices()[0].color.a > 0.9f;
+            }
+            EXPECT_GT(frames * kFrameSeconds, SecondsToRead(words) * 0.95) << words << " at speed " << speed;
+        }
+}
+
+TEST_F(Effects, WordsThatAreSaidAgainTakeTheirOwnPlace) {
+    FloatingTextManager& texts = Find<FloatingTextManager>();
+    for (int i = 0; i < 4; ++i) {
+        texts.ShowItemActionFailure(Vector3(Spot(13), 0), "OfferIsDragged");
+        Run(0.3);
+        EXPECT_EQ(texts.meshTextRenderer->ActiveCount(), 1);
+    }
+    texts.ShowItemActionFailure(Vector3(Spot(16), 0), "OfferIsDragged");
+    Run(0.1);
+    EXPECT_EQ(texts.meshTextRenderer->ActiveCount(), 2);
 }
 
 TEST_F(Effects, ANumberGivesWayToOneThatIsThere) {

@@ -67,6 +67,15 @@ constexpr float kNoticeLineHeight = 0.38f, kNoticeWidthPerByte = 0.15f;
 // A higher pile would no longer point at its unit. Texts rise, so fewer fit below.
 constexpr std::int32_t kMostLinesAbove = 5, kMostLinesBelow = 3;
 
+// Seconds of the player, half of one to notice the words. A Chinese letter has three bytes, and takes three
+// times as long.
+float ReadingSeconds(std::string_view text) {
+    constexpr float kBytesPerSecond = 12;
+    return 0.5f + static_cast<float>(text.size()) / kBytesPerSecond;
+}
+// The part of its life in which a text can be read anyway.
+constexpr float kReadableShare = 0.6f;
+
 const Gradient& NpcHurtColorGradient() {
     static const Gradient red = Gradient::Between({1, 0, 0, 1}, {1, 0, 0, 1});
     return red;
@@ -121,9 +130,9 @@ bool ShouldShowTowerHurtText(TowerBase& tower) {
 class NoticeLines {
 public:
     // The nearest free line; the place itself when there is none.
-    float Take(Vector2 place, std::size_t textBytes, float scale, double now, float seconds) {
+    float Take(Vector2 place, std::string_view text, float scale, double now, float seconds) {
         std::erase_if(taken_, [&](const Line& line) { return line.endTime <= now; });
-        const float halfWidth = static_cast<float>(textBytes) * kNoticeWidthPerByte * scale / 2;
+        const float halfWidth = static_cast<float>(text.size()) * kNoticeWidthPerByte * scale / 2;
         const float height = kNoticeLineHeight * scale;
         for (std::int32_t step = 0; step <= 2 * kMostLinesAbove; ++step) {
             // By turns above and below it.
@@ -135,10 +144,17 @@ public:
                        std::abs(line.middle.y - middle.y) < height * 0.9f;
             };
             if (std::ranges::any_of(taken_, isInTheWay)) continue;
-            taken_.push_back({middle, halfWidth, now + seconds});
+            taken_.push_back({middle, halfWidth, now + seconds, std::hash<std::string_view>()(text)});
             return middle.y;
         }
         return place.y;
+    }
+    // Of the same text nearby.
+    void Free(Vector2 place, std::string_view text) {
+        std::erase_if(taken_, [&, hash = std::hash<std::string_view>()(text)](const Line& line) {
+            return line.hashOfText == hash &&
+                   Distance(line.middle, place) < MeshFloatingTextRenderer::kNearby;
+        });
     }
 
 private:
@@ -146,6 +162,7 @@ private:
         Vector2 middle;
         float halfWidth;
         double endTime;
+        std::size_t hashOfText;
     };
     std::vector<Line> taken_;
 };
@@ -282,13 +299,18 @@ void FloatingTextManager::ShowStatDebuffChange(Vector3 position, std::string_vie
 
 void FloatingTextManager::ShowItemActionFailure(Vector3 position, std::string_view localizationKey) {
     Show(position, LocalizationKit::GetLocalizedText(kTable, localizationKey), 0, Type::StatDebuffChanged,
-         {.isOverInterface = true});
+         {.isOverInterface = true, .isRead = true});
 }
 
 void FloatingTextManager::ShowDragonSkillNotice(Vector3 position, std::string_view text, bool isNegative) {
     Font* font =
         IsKoreanLocale() && koreanFontAsset ? koreanFontAsset.Get() : dragonSkillNoticeFontAsset.Get();
-    Show(position, text, 0, isNegative ? Type::StatDebuffChanged : Type::StatBuffChanged, {.font = font});
+    Show(position, text, 0, isNegative ? Type::StatDebuffChanged : Type::StatBuffChanged,
+         {.font = font, .isRead = true});
+}
+
+void FloatingTextManager::ShowNews(Vector3 position, std::string_view text) {
+    Show(position, text, 0, Type::StatBuffChanged, {.isRead = true});
 }
 
 void FloatingTextManager::ShowMergedStatChange(SceneObject* unit, EUnitProperty property, float delta) {
@@ -367,9 +389,16 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
                             .font = font,
                             .type = type,
                             .isOverInterface = look.isOverInterface};
+    if (look.isRead) {
+        const float needed = ReadingSeconds(text) * std::max(1.0f, Clock().TimeScale());
+        spawn.readingSeconds = std::max(0.0f, needed - spawn.lifetime * kReadableShare);
+        // Said again, it takes its own place.
+        queues_->noticeLines.Free(spawn.position.XY(), text);
+        if (meshTextRenderer) meshTextRenderer->Withdraw(text, spawn.position.XY());
+    }
     if (type == Type::StatBuffChanged || type == Type::StatDebuffChanged) {
-        spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text.size(), platformScale,
-                                                     Clock().Time(), spawn.lifetime);
+        spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text, platformScale, Clock().Time(),
+                                                     spawn.lifetime + spawn.readingSeconds);
         spawn.keepsItsLine = true;
     }
     queues_->spawnRequests.push_back({spawn, queues_->letters.size(), text.size()});

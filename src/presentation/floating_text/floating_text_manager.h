@@ -78,6 +78,8 @@ public:
     // The key is one of the table "FloatingText".
     void ShowItemActionFailure(Vector3 position, std::string_view localizationKey);
     void ShowDragonSkillNotice(Vector3 position, std::string_view text, bool isNegative);
+    // Good news in words. Like all words it stays until a slow reader has read it, at any game speed.
+    void ShowNews(Vector3 position, std::string_view text);
     // A burst of changes of one value of one unit becomes one text.
     void ShowMergedStatChange(SceneObject* unit, EUnitProperty property, float delta);
     void ShowMergedStatPercentChange(SceneObject* unit, EUnitProperty property, float delta);
@@ -100,6 +102,7 @@ private:
         const Gradient* color = nullptr;
         Font* font = nullptr;
         bool isOverInterface = false;
+        bool isRead = false;
     };
 
     void Show(Vector3 position, std::string_view text, float intensity, EFloatingTextType type, Look look);

@@ -102,7 +102,9 @@ struct FloatingTextInstance {
     std::size_t colorStyleIndex = 0;
     Vector3 startPosition;
     double startTime = 0;
-    float lifetime = 0;
+    float lifetime = 0, readingSeconds = 0;
+    // Of those that are read.
+    std::size_t hashOfWords = 0;
     float scaleMultiplier = 0;
 };
 
@@ -346,7 +348,9 @@ float MeshFloatingTextRenderer::State::OverlapAt(Vector2 start, Vector2 halfExte
 }
 
 void MeshFloatingTextRenderer::State::Place(const FloatingTextInstance& text, double now) {
-    const float age = static_cast<float>(now - text.startTime) / text.lifetime;
+    const float seconds = static_cast<float>(now - text.startTime);
+    const float age =
+        (seconds - std::clamp(seconds - text.lifetime / 2, 0.0f, text.readingSeconds)) / text.lifetime;
     const float share = std::isnan(age) ? 1 : Clamp01(age);
     const float scale = text.scaleMultiplier * Sample(scaleSamples, share);
     const float opacity = Sample(opacitySamples, share);
@@ -404,6 +408,8 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
     Random& random = Random::Shared();
     instance.startTime = Clock().Time();
     instance.lifetime = std::max(spawn.lifetime, kTiny);
+    instance.readingSeconds = spawn.readingSeconds;
+    if (spawn.readingSeconds > 0) instance.hashOfWords = std::hash<std::string_view>()(text);
     instance.scaleMultiplier = std::max(spawn.scaleMultiplier, kTiny);
     instance.halfExtent =
         Vector2{instance.center.x, kLetterHeight / 2 * baseFontSize * PerspectiveTextScale} *
@@ -427,11 +433,22 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
     state_->activeTexts.push_back(instance);
 }
 
+void MeshFloatingTextRenderer::Withdraw(std::string_view words, Vector2 place) {
+    if (!state_) return;
+    const std::size_t hashOfWords = std::hash<std::string_view>()(words);
+    std::erase_if(state_->activeTexts, [&](const FloatingTextInstance& text) {
+        const bool isSaidAgain =
+            text.hashOfWords == hashOfWords && Distance(text.startPosition.XY(), place) < kNearby;
+        if (isSaidAgain) state_->glyphs.Release(text);
+        return isSaidAgain;
+    });
+}
+
 void MeshFloatingTextRenderer::Tick(double currentTime) {
     if (!state_) return;
     State& state = *state_;
     const std::size_t expired = std::erase_if(state.activeTexts, [&](const FloatingTextInstance& text) {
-        const bool hasExpired = currentTime - text.startTime > text.lifetime;
+        const bool hasExpired = currentTime - text.startTime > text.lifetime + text.readingSeconds;
         if (hasExpired) state.glyphs.Release(text);
         return hasExpired;
     });

@@ -18,6 +18,8 @@ struct FloatingTextSpawn {
     Vector3 position;
     float scaleMultiplier = 1;
     float lifetime = 1;
+    // Words stand still for so long in the middle of their life, to be read.
+    float readingSeconds = 0;
     // Sampled once and then known by its address, so it must live as long as the renderer. Null is white.
     const Gradient* colorGradient = nullptr;
     Font* font = nullptr;
@@ -32,6 +34,9 @@ struct FloatingTextSpawn {
 // with one draw for each texture and sorting order. The settings are read when it is created.
 class MeshFloatingTextRenderer : public Component {
 public:
+    // World units.
+    static constexpr float kNearby = 1.5f;
+
     float baseFontSize = 10;
     Ref<Material> textMaterial;  // For the letters; left open, the standard one.
     Vector3 spawnOffsetMin{-0.25f, -0.25f, 0}, spawnOffsetMax{0.25f, 0.25f, 0};
@@ -56,6 +61,8 @@ public:
 
     // A text without a font or without anything to draw is dropped.
     void Spawn(std::string_view text, const FloatingTextSpawn& spawn);
+    // Ends the same words near that place, which are about to be said again.
+    void Withdraw(std::string_view words, Vector2 place);
     // Drops what has expired and places the rest; `currentTime` is the scaled time.
     void Tick(double currentTime);
 
