@@ -20,6 +20,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/setup/custom_difficulty_selection_panel.h"
 #include "run/waves/spawn_manager.h"
+#include "save/save_troubles.h"
 #include "skills/loot/skill_chest.h"
 #include "testing/play_camp.h"
 #include "testing/play_enemies.h"
@@ -40,6 +41,7 @@
 #include "ui/hud/item_status_bar_view.h"
 #include "ui/hud/item_status_bar_warning_view.h"
 #include "ui/hud/item_warning_dialogue_panel.h"
+#include "ui/widgets/messages/message_pip_panel.h"
 
 namespace game {
 namespace {
@@ -415,6 +417,20 @@ TEST_F(Hud, ABubblesTailPointsAtWhoSpeaksOnAFullBoardToo) {
         const Transform& tail = Find("Bubble_Test/Body/Bounce/Plate/Tail").Transform();
         EXPECT_NEAR(tail.Position().x, place.x, 0.6f);
         EXPECT_LT(corner(plate, 2).x, storage);
+    }
+}
+
+// It is said once, and nowhere else.
+TEST_F(Hud, WhatIsSaidOfASaveStaysUntilASlowReaderHasReadIt) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        Language::Shared().Select(Language::Shared().FindLocale(language));
+        for (int i = 0; i <= static_cast<int>(SaveTrouble::NewGameIsRefused); ++i) {
+            SaveTroubles::Occurred.Raise(static_cast<SaveTrouble>(i));
+            Step();
+            const auto& notice = Find("SaveTroubleNotice/Message").Get<MessagePipPanel>();
+            const std::string& words = notice.messageText->Text();
+            EXPECT_GT(notice.stayDuration, SecondsToRead(words) * 0.95) << words;
+        }
     }
 }
 
