@@ -159,6 +159,9 @@ ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime&
                                                                   Vector2 contactPoint) {
     if (!reflectPlayerProjectiles_ && bullet.Refs.StandPoint == UnitStandPoint::Player)
         return ShadePlateResult::NotHandled;
+    // An enemy aims at it only when it bars the last way to the dragon, and would never break it.
+    if (bullet.Refs.StandPoint == UnitStandPoint::Monster && bullet.Refs.TargetObject == &Object())
+        return ShadePlateResult::NotHandled;
     SubscribeCombatEnd();
     Memory& memory = bullets_[bullet.Identity.InstanceId];
     if (std::exchange(memory.lastHandledFrame, Clock().Frame()) == Clock().Frame() ||

@@ -151,6 +151,22 @@ TEST_F(Enemies, LargeOnesDontHoldEachOtherUpBeforeAGapInTheStones) {
     EXPECT_TRUE(RunUntil([&] { return Dragon().Hp() < before; }, 30));
 }
 
+// Mirrors throw shots back, but whoever must break one isn't kept out by it for ever.
+TEST_F(Enemies, ShootersBreakTheMirrorThatBarsTheLastWay) {
+    for (const char* kind : {"Archer", "Mage", "Wizard", "B_BowHero"}) {
+        for (const Ref<GridTile>& tile : Board().gridTiles)
+            if (!tile->gridUnit)
+                Find<ObstacleSpawner>().TrySpawnObstacleOnTile(tile.Get(), "O_MirrorCrystal");
+        const std::size_t before = World().FindAll<ObstacleBase>().size();
+        const EnemyBase& enemy = PutEnemy(*this, kind, {-9, 0.5f});
+        EXPECT_TRUE(RunUntil([&] { return World().FindAll<ObstacleBase>().size() < before; }, 120))
+            << kind << " at " << enemy.Transform().Position().x;
+        for (EnemyBase* each : EnemiesOnField()) each->Recycle();
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        Step(2);
+    }
+}
+
 // Nobody who stands still for ever, and no two who hold each other up.
 TEST_F(Enemies, ACrowdFindsItsWayThroughAnyStones) {
     std::vector<std::string> kinds = MembersOf(Family::Enemies);
