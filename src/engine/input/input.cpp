@@ -8,6 +8,10 @@ namespace {
 // Whoever holds a button through a hang can't see what it does, nor when to let go.
 constexpr double kLongestHeldFrame = 0.1;
 
+bool IsEnter(std::int32_t code) {
+    return code == key::kReturn || code == key::kKeypadEnter;
+}
+
 }  // namespace
 
 Input& Input::Shared() {
@@ -67,13 +71,15 @@ void Input::Take(const KeyInput& input) {
     const bool isDownInTheEnd = held_[code] != (waiting % 2 == 1);
     // The repeats of a held key are no presses.
     if (input.isDown == isDownInTheEnd) return;
+    // Alt and Enter are how many ask for the full screen. That must answer no question and buy nothing.
+    if (input.isDown && IsEnter(input.code) && (IsHeld(key::kLeftAlt) || IsHeld(key::kRightAlt))) return;
     if (input.isDown && input.code >= key::kMouse0) isTouchMode_ = false;
     const auto button = static_cast<std::size_t>(input.code - key::kMouse0);
     if (input.code >= key::kMouse0 && button < downPlaces_.size()) {
         (input.isDown ? downPlaces_ : upPlaces_)[button] = pointer_;
         areTaken_[button] = false;
     }
-    if (input.isDown && (input.code == key::kReturn || input.code == key::kKeypadEnter)) typed_ += '\r';
+    if (input.isDown && IsEnter(input.code)) typed_ += '\r';
     if (input.isDown && input.code == key::kBackspace) typed_ += '\b';
     if (!down_[code] && !up_[code])
         Change(code, input.isDown);

@@ -110,6 +110,23 @@ TEST(Input, AKeyThatChangesOftenInAFrameLosesNoReleaseAndNeverShowsBothAtOnce) {
     EXPECT_EQ(StateOf(input, 'w'), (KeyState{false, false, false}));
 }
 
+TEST(Input, EnterWithAltIsNoEnter) {
+    for (const std::int32_t alt : {key::kLeftAlt, key::kRightAlt})
+        for (const std::int32_t enter : {key::kReturn, key::kKeypadEnter}) {
+            Input input;
+            for (const std::int32_t code : {alt, enter}) input.Push(KeyInput{code, true});
+            input.BeginFrame();
+            EXPECT_FALSE(input.WentDown(enter));
+            EXPECT_EQ(input.TypedText(), "");
+            for (const std::int32_t code : {alt, enter}) input.Push(KeyInput{code, false});
+            input.BeginFrame();
+            EXPECT_FALSE(input.WentUp(enter));
+            input.Push(KeyInput{enter, true});
+            input.BeginFrame();
+            EXPECT_TRUE(input.WentDown(enter));
+        }
+}
+
 TEST(Input, TypedTextLastsAFrameWithItsControlCharacters) {
     Input input;
     input.Push(TextInput{"龙"});
