@@ -2,9 +2,10 @@
 
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
-#include "engine/render/draw_system.h"
+#include "engine/render/draw_list.h"
 #include "engine/render/material.h"
 #include "engine/render/property_set.h"
+#include "engine/render/sorting_layers.h"
 
 namespace game {
 
@@ -53,9 +54,21 @@ vec4 Shade() {
 
 }  // namespace
 
-// Draws the main camera's picture once more, through the material, in frames that have a black hole.
-class BlackholeController::BlackHoleDistortFeature {
+// Draws the field's picture once more, through the material, in frames that have a black hole. Bars, numbers
+// and the interface come after it, and stay readable.
+class BlackholeController::BlackHoleDistortFeature : public Drawable {
 public:
+    explicit BlackHoleDistortFeature(const Ref<Material>& material) : material_(material) {
+        item_.sortingLayer = sorting_layers::IdOf("FG");
+        item_.order = std::numeric_limits<std::int32_t>::max();
+        item_.isAlwaysVisible = true;
+    }
+
+    void Enter(const BlackholeController& controller) {
+        item_.Enter(controller.Object(), controller.InstanceId());
+    }
+    void Leave() { item_.Leave(); }
+
     void Send(std::span<const BlackholeParams> holes, const Camera* camera) {
         count_ = camera ? holes.size() : 0;
         values_.SetInt(PropertyIdOf("_BlackholeCount"), static_cast<std::int32_t>(count_));
@@ -76,14 +89,9 @@ public:
         values_.SetFloat(PropertyIdOf("_Aspect"), camera->Aspect());
     }
 
-    // `material` is read in each frame, and must live until the pass is disconnected.
-    void AddRenderPasses(DrawSystem& drawing, const Ref<Material>& material) {
-        enqueued = drawing.AddPass(PassMoment::AfterTransparents,
-                                   [this, &material](DrawSink& sink) { Execute(sink, material.Get()); });
-    }
-
-    void Execute(DrawSink& sink, const Material* material) const {
+    void Draw(DrawSink& sink) override {
         const Camera* camera = sink.ViewedBy();
+        const Material* material = material_.Get();
         if (count_ == 0 || !material || !camera || camera->kind != CameraKind::Base) return;
         constexpr Vector2 kCorners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
         Vertex* vertex =
@@ -99,16 +107,17 @@ public:
 
     std::size_t Count() const { return count_; }
 
-    Subscription enqueued;
-
 private:
+    const Ref<Material>& material_;
+    DrawItem item_{*this};
     PropertySet values_;
     std::size_t count_ = 0;
     std::array<Vector4, kMost> positions_{};
     std::array<float, kMost> radii_{}, strengths_{}, falloffs_{}, edgeGlows_{};
 };
 
-BlackholeController::BlackholeController() : distortFeature_(std::make_unique<BlackHoleDistortFeature>()) {}
+BlackholeController::BlackholeController()
+    : distortFeature_(std::make_unique<BlackHoleDistortFeature>(distortMaterial)) {}
 BlackholeController::~BlackholeController() = default;
 
 void BlackholeController::AddBlackhole(Vector3 position, float worldRadius, float strength, float holeFalloff,
@@ -139,11 +148,11 @@ std::size_t BlackholeController::DrawnCount() const {
 }
 
 void BlackholeController::OnEnable() {
-    distortFeature_->AddRenderPasses(World().Module<DrawSystem>(), distortMaterial);
+    distortFeature_->Enter(*this);
 }
 
 void BlackholeController::OnDisable() {
-    distortFeature_->enqueued.Disconnect();
+    distortFeature_->Leave();
 }
 
 void BlackholeController::OnUpdate() {

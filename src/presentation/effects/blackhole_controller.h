@@ -17,8 +17,8 @@ struct BlackholeParams {
     float distortStrength = 0, falloff = 0, edgeGlow = 0;
 };
 
-// Bends the picture around the black holes that were reported since the last frame. One that is no longer
-// reported is gone at once.
+// Bends the picture of the field around the black holes that were reported since the last frame. One that is
+// no longer reported is gone at once.
 class BlackholeController : public Singleton<BlackholeController> {
 public:
     static constexpr std::size_t MaxBlackholes = 64;

@@ -425,6 +425,27 @@ TEST_F(Effects, BlackHoleGlowLaserAndArmorTokenAreDrawn) {
     for (const Vector2 place : {kHole, kLaser}) EXPECT_EQ(ChangedAround(place, before, after), 0);
 }
 
+TEST_F(Effects, ABlackHoleBendsTheFieldButNotTheInterfaceAboveIt) {
+    ClearStage();
+    const Vector2 button = Aim(Find("SettingsButton")).Pixel(World());
+    const Vector2 hole = World().Module<Cameras>().Main()->ScreenToWorld(Vector3(button)).XY();
+    const Bitmap before = Picture();
+    auto& holes = Find<BlackholeController>();
+    holes.AddBlackhole(hole, 2, holes.distortStrength, holes.falloff, holes.edgeGlow);
+    Step();
+    SavePicture("effects-hole-below-button");
+    const Bitmap shown = Picture();
+    EXPECT_GT(ChangedAround(hole - Vector2{0, 1.4f}, before, shown), 1000);
+    constexpr int kHalfIcon = 12;
+    int changed = 0;
+    for (int y = -kHalfIcon; y <= kHalfIcon; ++y)
+        for (int x = -kHalfIcon; x <= kHalfIcon; ++x) {
+            const int px = static_cast<int>(button.x) + x, py = static_cast<int>(button.y) + y;
+            changed += before.At(px, py) != shown.At(px, py);
+        }
+    EXPECT_EQ(changed, 0);
+}
+
 TEST_F(Effects, GhostsFadeAlsoWhenTheirOwnerIsSwitchedOff) {
     auto& trail = *PlayerController::MainPlayer()->Object().TryGetBelow<GhostTrail>();
     StartEmptyFight(*this);
