@@ -75,6 +75,13 @@ void HoverCombineRecipeManager::OnDisable() {
     subscriptions_.Clear();
 }
 
+// With Alt the player began to leave for another program, by Alt+Tab, and asked for no recipes.
+void HoverCombineRecipeManager::OnApplicationFocus(bool hasFocus) {
+    const auto* keys = KeyBoardManager::TryGetExisting();
+    if (!hasFocus && !openedFromStorageButton_ && keys && keys->GetKey(EKeyBoardType::HoverCombineRecipe))
+        HideAtOnce();
+}
+
 void HoverCombineRecipeManager::OnUpdate() {
     if (!unit_moves::IsShopPhase()) return;
     HandleRecipeKey();

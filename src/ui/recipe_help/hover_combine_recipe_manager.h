@@ -38,6 +38,7 @@ public:
     void OnEnable() override;
     void OnUpdate() override;
     void OnDisable() override;
+    void OnApplicationFocus(bool hasFocus) override;
 
 private:
     struct Subject {

@@ -2,6 +2,7 @@
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_item.h"
+#include "engine/input/input.h"
 #include "engine/ui/text/label.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
@@ -99,6 +100,21 @@ TEST_F(RecipeHelp, EscapeClosesTheListAndOpensNothingInItsPlace) {
     Run(0.5);
     EXPECT_FALSE(Manager().IsRecipePanelOpen());
     EXPECT_FALSE(SettingPanel::Find()->IsOpen());
+}
+
+TEST_F(RecipeHelp, WhoLeavesByAltTabFindsNoListWhenHeComesBack) {
+    StockShop(*this, {"T_DoublePistol"});
+    MoveTo(*ShopSlotAt(0).ShopItem());
+    Run(0.5);
+    HoldKey(key::kLeftAlt);
+    Run(0.2);
+    for (const bool hasFocus : {false, true}) {
+        World().NotifyFocus(hasFocus);
+        Input::Shared().Push(FocusInput{hasFocus});
+        Run(0.5);
+    }
+    EXPECT_FALSE(Manager().IsRecipePanelOpen());
+    EXPECT_FALSE(GameplayInputGate::IsActionLocked());
 }
 
 TEST_F(RecipeHelp, ADragOverAPartnerPreviewsTheResult) {
