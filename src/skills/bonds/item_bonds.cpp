@@ -13,7 +13,6 @@ namespace {
 
 constexpr Bond kFruitAid{"B_FruitAid"}, kLinkedAid{"B_LinkedAid"}, kTrashBomb{"B_TrashBomb"};
 constexpr Bond kAlmsTrade{"B_AlmsTrade"}, kGildedTuning{"B_GildedTuning"}, kMassLock{"B_MassLock"};
-constexpr std::int32_t kFullHealing = 999;
 
 OrderedSet<std::int32_t> ethyleneEnhancedFruitRuntimeIds;
 OrderedSet<Ref<SceneObject>> massLockTargets;
@@ -28,9 +27,9 @@ bool HealOnce(ILinkable* unit, std::vector<ILinkable*>& healed, std::optional<fl
     auto* item = dynamic_cast<FieldItem*>(unit);
     if (!item || std::ranges::count(healed, unit) > 0) return false;
     healed.push_back(unit);
-    if (item->IsDead() || item->Hp() >= item->MaxHp()) return false;
-    const std::int32_t amount = share ? Count(static_cast<float>(item->MaxHp()) * *share) : kFullHealing;
-    return item->RecoverHpWithResult(amount).AppliedHealing > 0;
+    if (!share) return HealFully(*item);
+    return !item->IsDead() && item->Hp() < item->MaxHp() &&
+           item->RecoverHpWithResult(Count(static_cast<float>(item->MaxHp()) * *share)).AppliedHealing > 0;
 }
 
 }  // namespace

@@ -213,6 +213,18 @@ TEST_F(Catalogue, TheFirstAidKitSpendsAUseOnlyWhenItHeals) {
     EXPECT_EQ(kit.UseTimes(), 0);
 }
 
+TEST_F(Catalogue, TheFirstAidKitIsNoFeastForGunsThatLiveOnOverhealing) {
+    GrantSkill(*this, "S_FirstAidKit");
+    TowerBase& leech = PutTower(*this, "T_BloodPistol", {4, 3});
+    Fight();
+    const float attack = leech.ReadPropertyValue(EUnitProperty::Atk);
+    Princess().TeleportTo(leech.Transform().Position().XY() + Vector2{0, -0.5f});
+    leech.SetHp(leech.MaxHp() - 1);
+    Cast();
+    EXPECT_EQ(leech.Hp(), leech.MaxHp());
+    EXPECT_EQ(leech.ReadPropertyValue(EUnitProperty::Atk), attack);
+}
+
 TEST_F(Catalogue, TheWrenchRepairsWhatThePrincessTouches) {
     GrantSkill(*this, "S_Wrench");
     gun->SetHp(1);

@@ -61,15 +61,11 @@ public:
         for (const Ref<FieldItem>& item : Treatable(TouchedItems())) {
             if (!item) continue;
             bool helps = false;
-            if (!BondEffects::OnFirstAidKitApplied(item.Get(), &healed, &helps))
-                helps = item->Hp() < item->MaxHp() && item->RecoverHpWithResult(kHealing).AppliedHealing > 0;
+            if (!BondEffects::OnFirstAidKitApplied(item.Get(), &healed, &helps)) helps = HealFully(*item);
             hasHelped = hasHelped || helps;
         }
         if (hasHelped) CountedSkill::Execute();
     }
-
-private:
-    static constexpr std::int32_t kHealing = 999;
 };
 REGISTER_SKILL(Skill_FirstAidKit);
 

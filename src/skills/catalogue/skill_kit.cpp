@@ -246,6 +246,14 @@ bool TakeShareOfHealth(const Skill& skill, EnemyBase& enemy, float share, Damage
     return true;
 }
 
+bool HealFully(FieldItem& item) {
+    const std::int32_t missing = item.MaxHp() - item.Hp();
+    if (item.IsDead() || missing < 1 || item.RecoverHpWithResult(missing).AppliedHealing < 1) return false;
+    // A difficulty may have made less of it.
+    if (item.Hp() < item.MaxHp()) item.SetHp(item.MaxHp());
+    return true;
+}
+
 float BackupBlastFactor() {
     constexpr std::string_view kBond = "B_BackupBlast";
     return Bonds::IsActive(kBond) ? 1 + std::max(0.0f, Bonds::GetAttributeValue(kBond, 0, 200)) / 100 : 1;

@@ -89,6 +89,8 @@ std::int32_t CountEmptyTiles();
 BulletInfo PrincessShot(const Skill& skill, std::int32_t damage, DamageType type);
 // Takes this share of what health the enemy has left, unless it is a boss. False when that is nothing.
 bool TakeShareOfHealth(const Skill& skill, EnemyBase& enemy, float share, DamageType type);
+// By no more than it lacks, as some guns live on what is too much. True when that has helped.
+bool HealFully(FieldItem& item);
 // By what the bond of the blasts multiplies them.
 float BackupBlastFactor();
 // What every unit weighs more is the sum over the skills that add to it.
