@@ -17,6 +17,7 @@
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/input_helper.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
@@ -157,6 +158,7 @@ void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
     if (!hand || hand->HasSelectedUnit()) return;
     isPicked = true;
     isClickFollowMode = clickFollowMode;
+    wasPushedIntoHand_ = !clickFollowMode && !InputHelper::GetInput();
     // The release of the click that picks it must not drop it again.
     if (clickFollowMode) _clickPickEnterFrame = Clock().Frame();
     ClampRotation();
@@ -172,6 +174,8 @@ void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
 void StorageBoxGridUnit::Place() {
     if (!unit_moves::IsShopPhase() || !isPicked) return;
     isPicked = isClickFollowMode = false;
+    // The second half of a double click would catch it again before it has fallen into the tray.
+    if (wasPushedIntoHand_) SetGlobalSuppressClickPick();
     SetInTray(true);
     GridUnitPlaceHolder::Instance()->OnPlace(this);
 }

@@ -50,6 +50,9 @@ private:
     void SetInTray(bool isInTray);
     GridUnit* CommitPlacement(SurvivorWeaponSlot* weaponSlot);
     void HandleObstacleCleanerPlacement();
+
+    // Another unit took its place on the board, and it hangs on the pointer without a button.
+    bool wasPushedIntoHand_ = false;
 };
 
 }  // namespace game

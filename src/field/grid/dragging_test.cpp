@@ -40,6 +40,7 @@
 #include "ui/hud/item_status_bar_layout_calculator.h"
 
 #include <algorithm>
+#include <array>
 #include <random>
 #include <set>
 
@@ -614,6 +615,23 @@ TEST_F(Dragging, WhatADropHasPutIntoTheHandStaysThereWhileAWindowIsOpenedAndClic
         Run(0.6);
         ASSERT_FALSE(GameplayInputGate::IsLocked());
         ASSERT_TRUE(pushedOut && Hand().SelectedUnit() == pushedOut.Get());
+    }
+}
+
+TEST_F(Dragging, ADoubleClickPutsDownWhatADropHasPutIntoTheHand) {
+    for (std::size_t place = 0; place < 3; ++place) {
+        StartOnOpenBoard(*this);
+        PutUnit(*this, "T_ShotGun", {5, 1});
+        Drag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})), AimAtCell({6, 1}));
+        Run(0.5);
+        ASSERT_TRUE(Hand().IsHoldingUnit());
+        MoveTo(std::array{Aim::OnScreen({230, 300}), Tray(), AimAtCell({8, 6})}.at(place));
+        Run(0.5);
+        for (int click = 0; click < 2; ++click) {
+            PressKey(key::kMouse0);
+            Run(0.1);
+        }
+        EXPECT_FALSE(Hand().IsHoldingUnit());
     }
 }
 
