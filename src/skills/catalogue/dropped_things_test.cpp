@@ -1,4 +1,5 @@
 // What skills leave standing on the field.
+#include "engine/render/sorting_group.h"
 #include "run/loop/level_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
 #include "skills/companions/compound_eye_temporary_view.h"
@@ -36,6 +37,24 @@ TEST_F(DroppedThings, GoWhenTheCombatEnds) {
     LevelManager::Instance()->SwitchState(LevelState::Shop);
     Step(2);
     EXPECT_FALSE(World().FindFirst<DecoyPuppetArmor>() || World().FindFirst<CompoundEyeTemporaryView>());
+}
+
+TEST_F(DroppedThings, CoverWhoeverStandsBehindThem) {
+    const auto& hers = stage.Princess().Get<SortingGroup>();
+    for (const auto& [id, name] :
+         {std::pair{"S_DecoyDoll", "Skill_DecoyDoll_Runtime"}, std::pair{"S_TrashCan", "TrashBin(Clone)"}}) {
+        SCOPED_TRACE(id);
+        CastAt(id, {-4, 2});
+        const SceneObject& dropped = Find(name);
+        const auto* its = dropped.TryGetBelow<SortingGroup>();
+        ASSERT_TRUE(its);
+        EXPECT_EQ(its->SortingOrder(), hers.SortingOrder());
+        for (const float above : {1.0f, -1.0f}) {
+            stage.StandAt(dropped.Transform().Position().XY() + Vector2{0, above});
+            SavePicture(Format("skills_dropped_{0}_{1}", id, above > 0 ? "before" : "behind"));
+            EXPECT_EQ(its->Depth() < hers.Depth(), above > 0);
+        }
+    }
 }
 
 TEST_F(DroppedThings, AnEyeDoesNotAgeInAPause) {
