@@ -495,6 +495,24 @@ TEST_F(FirstRun, ASoldGiftComesBack) {
     EXPECT_EQ(CurrentStep(), "锁定商店物品");
 }
 
+TEST_F(FirstRun, AGiftThatIsJoinedWithSomethingElseComesBack) {
+    Begin();
+    FollowTo("合成储物箱物品");
+    Run(3);
+    CoinManager::Instance()->SetCoin(3);
+    StockShop(*this, {"P_GlassBottle"});
+    Drag(*ShopSlotAt(0).ShopItem(), *Stored().at(0));
+    Run(3);
+    EXPECT_EQ(CurrentStep(), "合成储物箱物品");
+    std::map<std::string, StorageBoxItem*> stored;
+    for (StorageBoxItem* item : Stored()) stored[item->ID()] = item;
+    ASSERT_THAT(stored, testing::UnorderedElementsAre(testing::Key("P_CrystalGlass"),
+                                                      testing::Key("P_TransparentCrystal"),
+                                                      testing::Key("P_SparkleFiber")));
+    Drag(*stored["P_TransparentCrystal"], *stored["P_SparkleFiber"]);
+    EXPECT_EQ(CurrentStep(), "锁定商店物品");
+}
+
 TEST_F(FirstRun, ThePopupMakesWayForTheTooltipOfEveryOffer) {
     Begin();
     FollowTo("放置道具");

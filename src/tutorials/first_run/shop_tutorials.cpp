@@ -2,6 +2,7 @@
 
 #include "core/events/events_manager.h"
 #include "economy/coin_manager.h"
+#include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_grid_unit.h"
@@ -46,6 +47,8 @@ REGISTER_TYPE(ConnectorTutorialLogic).Base<ShopTutorialLogic>();
 namespace {
 
 constexpr float TutorialGiftPopAngleRange = 30, TutorialGiftPopMinTorque = 0.5f, TutorialGiftPopMaxTorque = 1;
+// In the order in which they come.
+constexpr const char* kGifts[] = {Wave3::TutorialGiftGeneIdA, Wave3::TutorialGiftGeneIdB};
 
 bool OwnsGun() {
     auto* units = SpawnManager::TryGetExisting();
@@ -57,6 +60,13 @@ bool OwnsGun() {
            (box && std::ranges::any_of(box->Items(), [](const StorageBoxItem* item) {
                 return StorageBoxController::IsTowerUnitId(item->ID());
             }));
+}
+
+bool Owns(std::string_view id) {
+    const auto* combinations = CombinationManager::TryGetExisting();
+    return combinations &&
+           std::ranges::any_of(combinations->PlayerTakenUnits,
+                               [&](const Ref<CombinableUnit>& unit) { return unit && unit->ID() == id; });
 }
 
 // The slots that hold something.
@@ -237,7 +247,8 @@ std::string Wave3::ResolveCombineGeneResultId() {
 void Wave3::EnterCombineStep(TutorialStep& step) {
     DuringStep(AchievementEvents::OnCombinationComplete,
                [this, &step, expected = ResolveCombineGeneResultId()](const std::string& result) {
-                   if (expected.empty() || result == expected) CompleteStep(step);
+                   if (expected.empty() || result == expected) return CompleteStep(step);
+                   AfterInStep(0, true, [this] { ReplaceUsedGifts(); });
                });
     DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {
         if (!drop.isSuccess || drop.result != PlaceResult::Sell || !drop.unit) return;
@@ -250,8 +261,13 @@ void Wave3::EnterCombineStep(TutorialStep& step) {
 }
 
 void Wave3::GiveNextGift() {
-    constexpr const char* kGifts[] = {TutorialGiftGeneIdA, TutorialGiftGeneIdB};
     if (givenGifts_ < std::size(kGifts)) GrantTutorialCombineGene(kGifts[givenGifts_++]);
+}
+
+// Whoever has joined one with something else could never join the two, nor leave the shop.
+void Wave3::ReplaceUsedGifts() {
+    for (std::size_t gift = 0; gift < givenGifts_; ++gift)
+        if (!Owns(kGifts[gift])) GrantTutorialCombineGene(kGifts[gift]);
 }
 
 void Wave3::CutShort() {

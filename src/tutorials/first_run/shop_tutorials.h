@@ -108,6 +108,7 @@ private:
     static std::string ResolveCombineGeneResultId();
     void EnterCombineStep(TutorialStep& step);
     void GiveNextGift();
+    void ReplaceUsedGifts();
     void EnterLockStep(TutorialStep& step);
     void TryAutoCompleteLockShopItemStep(const TutorialStep& step);
     void ApplyLockShopItemHighlight(const TutorialStep& step, bool isOn) const;
