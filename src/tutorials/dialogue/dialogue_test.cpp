@@ -23,8 +23,10 @@
 namespace game {
 namespace {
 
+using ::testing::ContainsRegex;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::Not;
 using ::testing::UnorderedElementsAre;
 using Mode = DialoguePlayMode;
 
@@ -72,6 +74,14 @@ TEST_F(Dialogue, QueuedLinesComeOneAfterTheOther) {
     EXPECT_THAT(said, ElementsAre("One", "Two", "Three"));
     EXPECT_FALSE(playback.IsCancelled());
     EXPECT_THAT(Bubbles(), IsEmpty());
+}
+
+// The same lines are said in all lands, and no tree grows in the caves.
+TEST_F(Dialogue, WhatSheSaysFitsEveryLand) {
+    for (const std::string kind : {"Shop", "Night", "Combat", "Win"})
+        for (int i = 1; i <= DialogueLine::CountEntries("Dialogue_" + kind); ++i)
+            EXPECT_THAT(LocalizationKit::GetLocalizedText("Dialogue", Format("Dialogue_{0}_{1:D2}", kind, i)),
+                        Not(ContainsRegex("tree|forest|snow|desert")));
 }
 
 TEST_F(Dialogue, AnInterruptionEndsWhatBothAreSaying) {
