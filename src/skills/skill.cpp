@@ -1,6 +1,7 @@
 #include "skills/skill.h"
 
 #include "camp/camp_food_run_effect_controller.h"
+#include "engine/audio/sound_system.h"
 #include "engine/base/numbers.h"
 #include "engine/scene/world.h"
 #include "presentation/audio/audio_manager.h"
@@ -40,6 +41,7 @@ bool Skill::CheckCanExecute() const {
 
 void Skill::SetCooldown(float seconds) {
     if (seconds == _cooldown) return;
+    const bool becomesReady = _cooldown > 0 && seconds <= 0;
     // A tick leaves the dial's full length alone; a jump in either direction starts a new dial.
     const float twoFrames = 2 * World::Current().Clock().Delta();
     if (seconds <= 0)
@@ -48,6 +50,10 @@ void Skill::SetCooldown(float seconds) {
         _cooldownMaxForUI = seconds;
     _cooldown = seconds;
     if (data_->SkillCastLimit == ESkillCastLimit::Cooldown) UpdateResourceRatioUI();
+    if (!becomesReady || data_->SkillType != ESkillType::Active || !NewMetaSkillHelpers::IsInCombat()) return;
+    // Its button stands in a corner, where nobody looks in a fight.
+    static const SoundEventId chime = SoundEventId::OfPath("event:/Fight/SkillReady");
+    SoundSystem::Shared().PlayOnce(chime);
 }
 
 void Skill::SetUseTimes(std::int32_t uses) {

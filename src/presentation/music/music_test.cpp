@@ -13,6 +13,7 @@
 #include "presentation/music/level_audio.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "skills/skill.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -144,6 +145,22 @@ TEST_F(Hearing, AnItemThatARiderKnocksOffTheBoardIsHeard) {
     Record();
     ASSERT_TRUE(RunUntil([&] { return !charm; }, 60));
     EXPECT_GT(Listen(0.3).peak, 0.03f);
+}
+
+TEST_F(Hearing, ASkillThatIsReadyAgainIsHeard) {
+    StartOnOpenBoard(*this);
+    const Skill& skill = GrantSkill(*this, "S_Feather");
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    Sounds().SetBGMVolume(0);
+    PressKey(key::kSpace);
+    ASSERT_GT(skill.Cooldown(), 3);
+    Record();
+    ASSERT_TRUE(RunUntil([&] { return skill.Cooldown() < 0.5f; }));
+    EXPECT_LT(Listen(0.3).peak, 0.001f);
+    EXPECT_GT(Listen(0.4).peak, 0.03f);
+    Run(1);
+    EXPECT_LT(Listen(1).peak, 0.001f);
 }
 
 TEST_F(Hearing, AGhostDiesWithAWailAndOthersWithAPop) {
