@@ -18,6 +18,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
 #include "field/entities/unit_damage_mask_utility.h"
 #include "field/entities/unit_health_rules.h"
@@ -64,6 +65,17 @@ private:
 
 void RaiseCaptured(const Event<std::int32_t>::Captured& listeners, std::int32_t amount) {
     for (std::size_t i = 0; i < listeners.Count(); ++i) listeners.Call(i, amount);
+}
+
+// Whoever looks elsewhere hears it when an enemy has taken half of a gun's or a charm's health: once, while
+// it can still be saved. Walls are there to be bitten, and the dragon cries by itself.
+bool IsWorthAWarning(const FieldItem& item, std::int32_t hpBefore, const DamageInfo& hit) {
+    const bool isByEnemy =
+        hit.sourceKind == DamageSourceKind::EnemyAttack || hit.sourceKind == DamageSourceKind::Bullet;
+    const std::int64_t max = item.MaxHp();
+    const bool fallsBelowHalf = 2 * std::int64_t{hpBefore} > max && 2 * std::int64_t{item.Hp()} <= max;
+    const auto* tower = dynamic_cast<const TowerBase*>(&item);
+    return isByEnemy && fallsBelowHalf && !(tower && (tower->IsWall() || tower->IsBasement()));
 }
 
 UnitId UnitIdOf(const ILinkable& unit) {
@@ -299,8 +311,13 @@ void FieldItem::NotifyEnemyAttackHit(DamageInfo& hit) {
 }
 
 bool FieldItem::LowerHealth(const DamageInfo& hit, const HostStay& stay) {
+    const std::int32_t hpBefore = Hp();
     if (!UnitHealthRules::LowerHealth(*this, hit, stay)) return false;
     RefreshDamageMask();
+    if (IsWorthAWarning(*this, hpBefore, hit)) {
+        static const SoundEventId warning = SoundEventId::OfPath("event:/Fight/ItemHurt");
+        SoundSystem::Shared().PlayOnce(warning);
+    }
     return true;
 }
 

@@ -58,12 +58,12 @@ TEST(AudioContent, BadNewsSharesItsSoundWithNothingElse) {
                 eventsOfClip[clip->AssetName()].insert(event->path);
                 clipOf[SoundEventId::OfPath(event->path)] = clip->AssetName();
             }
-    std::vector<SoundEventId> badNews = {SoundEventId::OfPath("event:/Fight/DragonHurt"),
-                                         SoundEventId::OfPath("event:/Fight/ItemLost"),
-                                         SoundEventId::OfPath("event:/Interface/CoinCost")};
+    std::vector<SoundEventId> badNews = {
+        SoundEventId::OfPath("event:/Fight/DragonHurt"), SoundEventId::OfPath("event:/Fight/ItemLost"),
+        SoundEventId::OfPath("event:/Fight/ItemHurt"), SoundEventId::OfPath("event:/Interface/CoinCost")};
     for (const AudioEventEntry& entry : Load<AudioEventDatabase>("Audio/AudioEventDatabase")->events)
         if (entry.Key == AudioKey::_SFX_Interact_Skill_Cooling) badNews.push_back(entry.EventReference);
-    ASSERT_EQ(badNews.size(), 4u);
+    ASSERT_EQ(badNews.size(), 5u);
     for (const SoundEventId& event : badNews)
         EXPECT_EQ(eventsOfClip[clipOf[event]].size(), 1u) << clipOf[event];
 }

@@ -121,6 +121,26 @@ TEST_F(Hearing, TheDragonCriesWhileItIsBittenButNotAtEachBite) {
     EXPECT_LE(cries, 20);
 }
 
+TEST_F(Hearing, ACharmIsHeardOnceItsHealthIsHalfBittenAwayAndAWallIsNot) {
+    for (const char* id : {"P_Spring", "T_SapphireWall"}) {
+        StartOnOpenBoard(*this);
+        auto& item = PutUnit(*this, id, {1, 3}).Get<FieldItem>();
+        StartEmptyFight(*this);
+        CeaseFire(*this);
+        Sounds().SetBGMVolume(0);
+        PutEnemy(*this, "Common", {-7, -0.5f});
+        Record();
+        const std::int32_t whole = item.Hp();
+        ASSERT_TRUE(RunUntil([&] { return item.Hp() < whole; }, 60));
+        ASSERT_GT(2 * item.Hp(), whole);
+        EXPECT_LT(Listen(0.2).peak, 0.03f) << id;
+        ASSERT_TRUE(RunUntil([&] { return 2 * item.Hp() <= whole; }, 60));
+        ASSERT_GT(item.Hp(), 0);
+        EXPECT_EQ(Listen(0.2).peak > 0.03f, item.TryGet<GeneBase>() != nullptr) << id;
+        SoundSystem::Shared().SetOutput(SoundOutput::OpenSilent());
+    }
+}
+
 // Its bang is over by then; a mine and a bomb have the same.
 TEST_F(Hearing, ALostItemIsHeardLongerThanABang) {
     StartOnOpenBoard(*this);
