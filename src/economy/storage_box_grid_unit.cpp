@@ -17,7 +17,6 @@
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
-#include "field/grid/input/input_helper.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
@@ -150,6 +149,12 @@ void StorageBoxGridUnit::SetInTray(bool isInTray) {
     SetShown(isInTray);
 }
 
+void StorageBoxGridUnit::ClickPick() {
+    // The second half of a double click would catch it again before it has fallen into the tray.
+    constexpr double kCatchGuardSeconds = 0.2;
+    if (Clock().Time() - letGoTime_ >= kCatchGuardSeconds) BeginPick(true);
+}
+
 void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
     const bool isFixedKind = UnitType() == GridUnitType::Basement ||
                              UnitType() == GridUnitType::UnlockChunk || UnitType() == GridUnitType::Obstacle;
@@ -158,7 +163,6 @@ void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
     if (!hand || hand->HasSelectedUnit()) return;
     isPicked = true;
     isClickFollowMode = clickFollowMode;
-    wasPushedIntoHand_ = !clickFollowMode && !InputHelper::GetInput();
     // The release of the click that picks it must not drop it again.
     if (clickFollowMode) _clickPickEnterFrame = Clock().Frame();
     ClampRotation();
@@ -174,8 +178,7 @@ void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
 void StorageBoxGridUnit::Place() {
     if (!unit_moves::IsShopPhase() || !isPicked) return;
     isPicked = isClickFollowMode = false;
-    // The second half of a double click would catch it again before it has fallen into the tray.
-    if (wasPushedIntoHand_) SetGlobalSuppressClickPick();
+    letGoTime_ = Clock().Time();
     SetInTray(true);
     GridUnitPlaceHolder::Instance()->OnPlace(this);
 }

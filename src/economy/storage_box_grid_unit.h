@@ -37,7 +37,7 @@ public:
     void OnOverlayMouseEnter() override {}
     void OnOverlayMouseExit() override {}
     void Pick() override { BeginPick(false); }
-    void ClickPick() override { BeginPick(true); }
+    void ClickPick() override;
     void Place() override;
     void OnPlaceCallback(const PlaceContext& context) override;
     void Destroy() override;
@@ -51,8 +51,8 @@ private:
     GridUnit* CommitPlacement(SurvivorWeaponSlot* weaponSlot);
     void HandleObstacleCleanerPlacement();
 
-    // Another unit took its place on the board, and it hangs on the pointer without a button.
-    bool wasPushedIntoHand_ = false;
+    // Game time at which the hand let go of it.
+    double letGoTime_ = -1;
 };
 
 }  // namespace game

@@ -620,6 +620,7 @@ TEST_F(Dragging, WhatADropHasPutIntoTheHandStaysThereWhileAWindowIsOpenedAndClic
 
 TEST_F(Dragging, ADoubleClickPutsDownWhatADropHasPutIntoTheHand) {
     for (std::size_t place = 0; place < 3; ++place) {
+        SCOPED_TRACE(place);
         StartOnOpenBoard(*this);
         PutUnit(*this, "T_ShotGun", {5, 1});
         Drag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})), AimAtCell({6, 1}));
@@ -632,7 +633,22 @@ TEST_F(Dragging, ADoubleClickPutsDownWhatADropHasPutIntoTheHand) {
             Run(0.1);
         }
         EXPECT_FALSE(Hand().IsHoldingUnit());
+        Settle();
+        Drag(AimAtCell({6, 1}), AimAtCell({9, 3}));
+        EXPECT_TRUE(UnitOnCell({9, 3}));
     }
+}
+
+TEST_F(Dragging, WhoHasPutDownWhatADropPushedOutCanDragTheNextUnitAtOnce) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_ShotGun", {5, 1});
+    const Ref<GridUnit> next = PutUnit(*this, "T_Pistol", {3, 6});
+    Drag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})), AimAtCell({6, 1}));
+    Run(0.5);
+    ASSERT_TRUE(Hand().IsHoldingUnit());
+    Click(AimAtCell({8, 6}));
+    Drag(*next, AimAtCell({3, 3}));
+    EXPECT_EQ(UnitOnCell({3, 3}), next.Get());
 }
 
 // Minimised, or called away by the phone, the game hears that everything was let go.
