@@ -69,6 +69,23 @@ TEST_F(RoundInterface, TheCardFliesIntoItsFlagAndTheRowMovesUp) {
     SavePicture("flag_tooltip");
 }
 
+TEST_F(RoundInterface, TheHandbookCoversTheTailOfAFlyingCard) {
+    StartFight(*this);
+    WinFight(*this);
+    PlayToState(*this, LevelState::EnemyEnhance);
+    Run(2);
+    Click(Find("EnemyCard/Card/Main/Container/Body/Confirm"));
+    Run(0.4);
+    PressKey(key::kTab);
+    Run(0.6);
+    const Bitmap picture = Picture();
+    Find("EnemyEnhanceHideTail").SetActive(false);
+    const Bitmap without = Picture();
+    // The middle of the window, through which hardly anything shines.
+    for (int y = 100; y < 620; y += 4)
+        for (int x = 100; x < 1180; x += 4) ASSERT_NEAR(picture.At(x, y).r, without.At(x, y).r, 8);
+}
+
 TEST_F(RoundInterface, TheKillsOfTheRunAreCountedBesideItsRound) {
     const std::string& shown = Find("Kills/Number").Get<Label>().Text();
     EXPECT_EQ(shown, "0");
