@@ -370,12 +370,14 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     EXPECT_NEAR(box.Items().front()->Transform().Position().x, box.Slot()->SpawnPosition().x, 1);
     EXPECT_EQ(DescribeBoardFaults(), "");
 
-    // The shield lies on the gun, not on her.
+    // The shield is the gun's, not hers, and leaves it to be seen.
     Slot().HeldTower()->AddArmor(5);
     Run(0.2);
-    EXPECT_NEAR(
-        Slot().HeldTower()->Object().TryGetBelow<ItemStatusBarView>()->armorRoot->Transform().Position().x,
-        Slot().HeldTower()->BaseVisualRenderer()->Bounds().center.x, 0.1f);
+    const Bounds gun = Slot().HeldTower()->BaseVisualRenderer()->Bounds();
+    const Vector3 shield =
+        Slot().HeldTower()->Object().TryGetBelow<ItemStatusBarView>()->armorRoot->Transform().Position();
+    EXPECT_NEAR(shield.x, gun.center.x, 0.1f);
+    EXPECT_NEAR(shield.y, gun.Max().y + 0.2f, 0.1f);
 
     StartEmptyFight(*this);
     Princess().TeleportTo({-7, 0});

@@ -26,6 +26,8 @@ namespace {
 // A token in its size on the board would hide her.
 constexpr float kHeldScale = 0.65f;
 constexpr float kGapToPrincess = 0.3f;
+// From the gun's upper edge to the middle of its armor sign, which is as large as on the board.
+constexpr float kGapToSign = 0.2f;
 constexpr float kTurnRate = 10;
 // A target right on top of her has no direction.
 constexpr float kShortestAim = 0.01f;
@@ -63,8 +65,12 @@ void SurvivorHeldWeaponView::Initialize(TowerBase& tower, const PlayerController
     muzzleLocalPosition_ =
         ResolveMuzzleLocalPosition(GridCellsGroup::MatrixOf(tower.gridUnit->CellsGroup()->shape),
                                    tower.ContentId() == "T_FrostAssaultCannon");
-    if (const auto* bar = Object().TryGetBelow<ItemStatusBarView>()) statusBar_ = bar->Transform().Parent();
+    if (const auto* bar = Object().TryGetBelow<ItemStatusBarView>()) {
+        statusBar_ = bar->Transform().Parent();
+        armorSign_ = bar->armorRoot->Transform();
+    }
     orbitRadius_ = body->Sprite()->Size().x * kHeldScale / 2 + kGapToPrincess;
+    signHeight_ = body->Sprite()->Size().y / 2 + kGapToSign / kHeldScale;
     ApplyOrbitPose();
 
     playerRenderer_ = player.Object().TryGetBelow<SpriteRenderer>();
@@ -124,8 +130,10 @@ void SurvivorHeldWeaponView::ApplyOrbitPose() {
     visualPivot_->SetAngle(aimAngle_);
     visualPivot_->SetLocalScale({kHeldScale, std::abs(aimAngle_) > 90 ? -kHeldScale : kHeldScale, 1});
     visualPivot_->SetPosition(Transform().Position() + visualPivot_->Right() * orbitRadius_);
-    // Its armor isn't hers.
-    if (statusBar_) statusBar_->SetPosition(visualPivot_->Position());
+    // Its armor isn't hers, and would hide a small gun that it lay on.
+    if (statusBar_)
+        statusBar_->SetPosition(visualPivot_->PointToWorld({0, signHeight_, 0}) + statusBar_->Position() -
+                                armorSign_->Position());
 }
 
 Vector3 SurvivorHeldWeaponView::MuzzlePosition() const {

@@ -45,11 +45,11 @@ private:
     void ApplyOrbitPose();
 
     Ref<TowerBase> tower_;
-    Ref<engine::Transform> visualPivot_, statusBar_;
+    Ref<engine::Transform> visualPivot_, statusBar_, armorSign_;
     Ref<engine::SpriteRenderer> playerRenderer_;
     Ref<Component> hoverCollider_;
     Vector3 muzzleLocalPosition_;
-    float orbitRadius_ = 0;
+    float orbitRadius_ = 0, signHeight_ = 0;
     // In degrees.
     float aimAngle_ = 0;
     std::int32_t lastAimFrame_ = -1;
