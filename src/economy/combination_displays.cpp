@@ -15,6 +15,8 @@
 #include "field/grid/grid_unit_manager.h"
 #include "mechanics/links/link_manager.h"
 
+#include <map>
+
 namespace game {
 
 REGISTER_TYPE(CombinationHoverLine).Field("TillMulti", &CombinationHoverLine::TillMulti);
@@ -43,6 +45,10 @@ vec4 Shade() {
 
 // In world units. The offers stand in a row, and a straight line would cross out those in between.
 constexpr float kBeadRadius = 0.085f, kHighestBow = 0.9f, kBowOfLength = 0.22f;
+
+// One pistol combines as well as another. Who owns twenty would see nothing of the board behind lines to all.
+constexpr std::size_t kWholeLinesOfAKind = 3;
+constexpr float kShortLength = 0.6f;
 
 }  // namespace
 
@@ -78,6 +84,8 @@ void CombinationHoverLine::OnLateUpdate() {
     CopyPositions();
     auto* line = Object().TryGetBelow<LineRenderer>();
     if (!line || Targets().size() < 2 || !Targets()[0] || !Targets()[1]) return;
+    if (const Vector3 way = line->Point(0) - line->Point(1); isShort_ && way.Length() > kShortLength)
+        line->SetPoint(0, line->Point(1) + way * (kShortLength / way.Length()));
     static const PropertyId kTiling = PropertyIdOf("_Tilling"), kWidth = PropertyIdOf("_Width"),
                             kBow = PropertyIdOf("_Bow");
     const float length = Distance(line->Point(0), line->Point(1));
@@ -119,6 +127,26 @@ bool CombinationDisplayer::ReplaceHoverTarget(const SceneObject* before, SceneOb
 
 void CombinationDisplayer::ClearHoverTip(const SceneObject* first, const SceneObject* second) {
     DestroyLines(hoverLines_, first, second);
+}
+
+void CombinationDisplayer::ShortenHoverLines() {
+    struct Way {
+        float length;
+        CombinationHoverLine* line;
+    };
+    std::map<std::string, std::vector<Way>> kinds;
+    for (const auto& one : hoverLines_) {
+        auto* line = one ? one->TryGet<CombinationHoverLine>() : nullptr;
+        if (!line || !line->Targets()[0] || !line->Targets()[1]) continue;
+        const auto* partner = line->Targets()[1]->TryGet<CombinableUnit>();
+        const float length = Distance(line->Targets()[0]->Transform().Position().XY(),
+                                      line->Targets()[1]->Transform().Position().XY());
+        if (partner) kinds[partner->ID()].push_back({length, line});
+    }
+    for (auto& [id, ways] : kinds) {
+        std::ranges::stable_sort(ways, {}, &Way::length);
+        for (std::size_t i = 0; i < ways.size(); ++i) ways[i].line->SetShort(i >= kWholeLinesOfAKind);
+    }
 }
 
 void CombinationDisplayer::DrawPlaceLine(CombinationPlaceGroup& group) {

@@ -33,7 +33,12 @@ public:
     // Dashes for each world unit.
     float TillMulti = 1;
 
+    // Then it only marks the partner, with its last beads.
+    void SetShort(bool isShort) { isShort_ = isShort; }
     void OnLateUpdate() override;
+
+private:
+    bool isShort_ = false;
 };
 
 // Joins two units of a place group where they stood when it formed.
@@ -80,7 +85,10 @@ public:
     void DrawPlaceLine(CombinationPlaceGroup& group);
     void RemovePlaceLine(const SceneObject* target);
 
+    void OnLateUpdate() override { ShortenHoverLines(); }
+
 private:
+    void ShortenHoverLines();
     using Lines = std::vector<Ref<CombinationLine>>;
     void SpawnLine(const Ref<SceneObject>& lineTemplate, Lines& lines, SceneObject& parent,
                    SceneObject& start, SceneObject& end);

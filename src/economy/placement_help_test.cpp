@@ -7,6 +7,7 @@
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
 #include "economy/wallet_counters.h"
+#include "engine/render/line_renderer.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -55,6 +56,25 @@ TEST_F(PlacementHelp, LinesLeadFromAHoveredOrDraggedUnitToItsPartners) {
     Drop();
     Run(0.3);
     SavePicture("placement_combined");
+}
+
+// Lines to all of them would hide the board.
+TEST_F(PlacementHelp, OfManyEqualPartnersOnlyTheNearestHaveAWholeLine) {
+    const GridUnit& hovered = PutUnit(*this, "T_Pistol", {1, 1});
+    for (int i = 0; i < 12; ++i) PutUnit(*this, "T_Pistol", {2 + i % 6, 5 + i / 6});
+    PutUnit(*this, "T_AK47", {8, 1});
+    StockShop(*this, {"P_HandGrenade", "P_HandGrenade", "P_HandGrenade", "P_HandGrenade", "P_HandGrenade"});
+    MoveTo(hovered);
+    Run(0.3);
+    int whole = 0;
+    for (const CombinationHoverLine* line : World().FindAll<CombinationHoverLine>()) {
+        const auto& beads = line->Object().Get<LineRenderer>();
+        EXPECT_EQ(beads.Point(1).XY(), line->Targets()[1]->Transform().Position().XY());
+        whole += beads.Point(0).XY() == hovered.Transform().Position().XY();
+    }
+    EXPECT_EQ(Lines(), 13u);
+    EXPECT_EQ(whole, 4);
+    SavePicture("placement_many_partners");
 }
 
 TEST_F(PlacementHelp, ADraggedGeneMarksWhomItWillHelp) {
