@@ -50,6 +50,8 @@ public:
     void SetUseTimes(std::int32_t uses);
     virtual std::int32_t UseTimesMax() const;
     bool CanExecute() const { return CheckCanExecute(); }
+    // A cast costs more coins than the player has.
+    virtual bool IsTooDear() const { return false; }
     virtual void UpdateCooldown();
     virtual void ConsumeResources();
     virtual void ResetResources();

@@ -88,6 +88,12 @@ bool IsAwaitingInput(const std::shared_ptr<Skill>& skill) {
     return interactive && interactive->IsAwaitingInput();
 }
 
+// The dice are as dear as what they have rolled.
+bool IsTooDear(const std::shared_ptr<Skill>& skill) {
+    const Skill* spender = skill->GetResourceConsumptionSkill();
+    return spender && spender->IsTooDear();
+}
+
 SkillInventorySystem* TryGetInventory() {
     const SkillUIManager* ui = SkillUIManager::TryGetExisting();
     return ui ? ui->SkillInventorySystem() : nullptr;
@@ -368,7 +374,7 @@ void SkillManager::CastReadySkills(const SkillList& skills) {
     }
     const PlayerController* player = PlayerController::MainPlayer();
     if (!wasUsed && shownCasts == castsBefore && std::ranges::none_of(skills, IsAwaitingInput) && player)
-        SayWhyNot(*player, "SkillWithoutTarget");
+        SayWhyNot(*player, std::ranges::any_of(skills, IsTooDear) ? "SkillTooDear" : "SkillWithoutTarget");
     if (wasUsed) OnActiveSkillUsed.Raise();
 }
 

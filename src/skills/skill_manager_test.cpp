@@ -1,6 +1,7 @@
 #include "skills/skill_manager.h"
 
 #include "core/language/localization_kit.h"
+#include "economy/coin_manager.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -56,7 +57,8 @@ TEST_F(OwnedSkills, OneThatThrowsIsLoggedOnceAndStopsNoOther) {
 
 // What a cast does is often not to be seen on the field, and who gets no answer takes the key for broken.
 TEST_F(OwnedSkills, EachActiveOnePressedInAFirstFightWorksOrSaysWhyNot) {
-    const std::string kRefusal = LocalizationKit::GetLocalizedText("FloatingText", "SkillWithoutTarget");
+    const std::string kRefusals[] = {LocalizationKit::GetLocalizedText("FloatingText", "SkillWithoutTarget"),
+                                     LocalizationKit::GetLocalizedText("FloatingText", "SkillTooDear")};
     const UnwatchedTime wait(*this);
     const auto press = [&](const std::string& id) -> std::string {
         StartAtFirstShop(*this);
@@ -75,7 +77,7 @@ TEST_F(OwnedSkills, EachActiveOnePressedInAFirstFightWorksOrSaysWhyNot) {
         const std::int32_t uses = payer.UseTimes();
         bool isRefused = false;
         const Subscription watching = FloatingTextManager::Instance()->textShown.Subscribe(
-            [&](std::string_view text, auto) { isRefused |= text == kRefusal; });
+            [&](std::string_view text, auto) { isRefused |= std::ranges::count(kRefusals, text) > 0; });
         PressKey(key::kSpace);
         Step(2);
         const auto* interactive = dynamic_cast<const IInteractiveActiveSkill*>(&skill);
@@ -84,6 +86,24 @@ TEST_F(OwnedSkills, EachActiveOnePressedInAFirstFightWorksOrSaysWhyNot) {
         return hasWorked != isRefused ? "" : isRefused ? "it works, and says that it doesn't" : "no answer";
     };
     EXPECT_EQ(FaultsAmong(MembersOf(Family::ActiveSkills), press), "");
+}
+
+TEST_F(OwnedSkills, AGoldIngotBesideAGunSaysThatItIsTheCoinsThatDontSuffice) {
+    const Skill& ingot = GrantSkill(*this, "S_GoldIngot");
+    const TowerBase& gun = PutTower(*this, "T_Pistol", {3, 3});
+    StartQuietFight(*this);
+    PlayerController::MainPlayer()->Transform().SetPosition(gun.Transform().Position());
+    Run(0.3);
+    std::vector<std::string> texts;
+    const Subscription watching = FloatingTextManager::Instance()->textShown.Subscribe(
+        [&](std::string_view text, auto) { texts.emplace_back(text); });
+    const auto price = static_cast<std::int32_t>(ingot.SkillData()->GetSkillAttributeValues(1).at(0));
+    CoinManager::Instance()->SetCoin(price - 1);
+    PressKey(key::kSpace);
+    EXPECT_THAT(texts, testing::ElementsAre("Not enough coins"));
+    CoinManager::Instance()->SetCoin(price);
+    PressKey(key::kSpace);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), 0);
 }
 
 TEST_F(OwnedSkills, TheMagneticJarsFreePressIsNoRefusal) {

@@ -175,9 +175,13 @@ class Skill_GoldIngot : public ActiveSkill {
 public:
     using ActiveSkill::ActiveSkill;
     using ActiveSkill::Execute;
+    bool IsTooDear() const override {
+        const CoinManager* coins = CoinManager::TryGetExisting();
+        return !coins || !coins->CanPay(CoinCost());
+    }
     void Execute() override {
         CoinManager* coins = CoinManager::TryGetExisting();
-        const std::int32_t coinCost = Count(Value(0, 5));
+        const std::int32_t coinCost = CoinCost();
         if (!CheckCanExecute() || !coins || !coins->CollectFor(coinCost)) return;
         for (const Ref<FieldItem>& item : TouchedItems()) {
             auto* tower = dynamic_cast<TowerBase*>(item.Get());
@@ -191,6 +195,7 @@ public:
     }
 
 private:
+    std::int32_t CoinCost() const { return Count(Value(0, 5)); }
     static float RandomIntegerValue(float least, float most) {
         return static_cast<float>(Random::Shared().RangeInclusive(RoundToInt(least), RoundToInt(most)));
     }
