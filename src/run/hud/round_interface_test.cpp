@@ -1,4 +1,5 @@
 #include "economy/shop_controller.h"
+#include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
 #include "engine/base/parse.h"
 #include "engine/scene/rect_transform.h"
@@ -69,21 +70,33 @@ TEST_F(RoundInterface, TheCardFliesIntoItsFlagAndTheRowMovesUp) {
     SavePicture("flag_tooltip");
 }
 
-TEST_F(RoundInterface, TheHandbookCoversTheTailOfAFlyingCard) {
+TEST_F(RoundInterface, TheHandbookCoversWhatWasOnItsWay) {
+    const auto expectCovered = [&](std::string_view what) {
+        PressKey(key::kTab);
+        Run(0.6);
+        const Bitmap picture = Picture();
+        Find(what).SetActive(false);
+        const Bitmap without = Picture();
+        // Within the window, through which hardly anything shines.
+        for (int y = 100; y < 620; y += 4)
+            for (int x = 60; x < 1180; x += 4) ASSERT_NEAR(picture.At(x, y).r, without.At(x, y).r, 8) << what;
+        PressKey(key::kTab);
+        Run(0.6);
+    };
+    const Vector2 spot = FreeSpot();
+    BuyOnto(*this, "T_Pistol", spot);
+    BeginDrag(Aim::InWorld(spot));
+    DragTo(*ShopController::Instance()->SellSlot());
+    expectCovered("SellSlot/Reward");
+    Drop();
+
     StartFight(*this);
     WinFight(*this);
     PlayToState(*this, LevelState::EnemyEnhance);
     Run(2);
     Click(Find("EnemyCard/Card/Main/Container/Body/Confirm"));
     Run(0.4);
-    PressKey(key::kTab);
-    Run(0.6);
-    const Bitmap picture = Picture();
-    Find("EnemyEnhanceHideTail").SetActive(false);
-    const Bitmap without = Picture();
-    // The middle of the window, through which hardly anything shines.
-    for (int y = 100; y < 620; y += 4)
-        for (int x = 100; x < 1180; x += 4) ASSERT_NEAR(picture.At(x, y).r, without.At(x, y).r, 8);
+    expectCovered("EnemyEnhanceHideTail");
 }
 
 TEST_F(RoundInterface, TheKillsOfTheRunAreCountedBesideItsRound) {
