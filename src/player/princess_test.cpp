@@ -21,6 +21,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
+#include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "mechanics/weight/weight_manager.h"
@@ -543,6 +544,25 @@ TEST_F(Princess, StandsStillWhileTheWindCarriesHer) {
         Step();
     }
     EXPECT_GT(WeightManager::GetWeight(&pistol.Object()), weight);
+}
+
+// The wind blows her off what she only touches.
+TEST_F(Princess, StandsStillWhileSheLeansOnAnItemInTheWind) {
+    StartOnOpenBoard(*this);
+    GameplayMapThemeController::Instance()->ApplyMap("Desert");
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {2, 5});
+    GrantSkill(*this, "S_PlumbBob");
+    StartQuietFight(*this);
+    const float weight = WeightManager::GetWeight(&pistol.Object());
+    Her().TeleportTo(pistol.Transform().Position().XY() + Vector2{1.2f, 0});
+    HoldKey('a');
+    Run(4);
+    EXPECT_GT(WeightManager::GetWeight(&pistol.Object()), weight);
+    ReleaseKey('a');
+    HoldKey('d');
+    Run(0.3);
+    EXPECT_EQ(WeightManager::GetWeight(&pistol.Object()), weight);
+    ReleaseKey('d');
 }
 
 TEST_F(Princess, TheShovelTakesNoOrdersAndDigsUpTheChunkBelowHer) {

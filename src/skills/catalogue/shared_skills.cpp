@@ -194,9 +194,10 @@ void Skill_PlumbBob::LogicUpdate() {
     const Vector2 position = player->BodyPosition();
     const Vector2 before = std::exchange(lastPlayerPosition, position).value_or(position);
     const bool isInCombat = Helpers::IsInCombat();
-    // The wind of the desert carries her along; that isn't walking.
+    // The wind of the desert carries her along; that isn't walking. To stay beside an item there, she leans
+    // on it with a key held, and that isn't walking either.
     const bool isMoving = Distance(position, before) > SlowestWalkPerSecond * FrameSeconds();
-    if (!isInCombat || player->GetMoveInput().SquaredLength() > 0.0001f || isMoving) {
+    if (!isInCombat || isMoving) {
         idleTimer = 0;
         RemoveWhere([&](const FieldItem& item) { return !isInCombat || !IsMassLocked(item); });
         return;
