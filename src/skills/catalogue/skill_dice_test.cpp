@@ -44,6 +44,26 @@ protected:
     Skill* dice = nullptr;
 };
 
+TEST_F(Dice, WhatItHasBecomeAddsToTheSameSkillOfThePlayer) {
+    const auto strength = [&] { return stage.Stat() + stage.Stat(EUnitProperty::BulletNum); };
+    for (const std::string id : {"S_DoublePop", "S_IronHourglass"}) {
+        SCOPED_TRACE(id);
+        Skill& own = GrantSkill(*this, id);
+        Load(id);
+        Switch(LevelState::Combat);
+        stage.Touch();
+        const float before = strength();
+        own.Execute();
+        const float once = strength();
+        dice->Execute();
+        EXPECT_GT(once, before);
+        EXPECT_GT(strength(), once);
+        Switch(LevelState::Shop);
+        own.ResetResources();
+        EXPECT_EQ(strength(), before);
+    }
+}
+
 TEST_F(Dice, EveryActiveSkillCanBeRolledAndCastAndEndsWithTheCombat) {
     for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
         if (record->SkillType != ESkillType::Active || record->DebugOnly || id == "S_Dice") continue;

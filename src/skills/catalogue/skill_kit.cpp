@@ -23,6 +23,8 @@
 
 #include <algorithm>
 #include <numbers>
+#include <set>
+#include <tuple>
 
 namespace game::skill_kit {
 namespace {
@@ -32,6 +34,24 @@ const GlobalSkillEffect reset([] {
     weightBySkill.clear();
     WeightManager::SetGlobalPerUnitBonusWeight(0);
 });
+
+// One bonus of a rule on a unit. The dice may have become a skill that the player has as well, and then both
+// give the same: each takes the first number that is free.
+using BonusSlot = std::tuple<std::int32_t, std::string_view, EUnitProperty, EPropertyBonusType, int>;
+std::set<BonusSlot> takenSlots;
+
+std::shared_ptr<AttributeContributionBinding> TakeSlot(const EntityWithData& unit, std::string_view ruleId,
+                                                       EUnitProperty property, EPropertyBonusType bonus) {
+    BonusSlot slot{unit.InstanceId(), ruleId, property, bonus, 1};
+    int& number = std::get<4>(slot);
+    while (!takenSlots.insert(slot).second) ++number;
+    const std::string name = number == 1 ? "Primary" : Format("Primary{0}", number);
+    return {new AttributeContributionBinding(ruleId, property, bonus, name),
+            [slot](AttributeContributionBinding* binding) {
+                delete binding;
+                takenSlots.erase(slot);
+            }};
+}
 
 template <class Unit>
 void AppendLivingUnitsOn(const std::vector<Ref<SceneObject>>& objects, std::vector<Ref<Unit>>& units) {
@@ -408,9 +428,7 @@ float UnitBonusSet::Set(EntityWithData& unit, float value, Inputs inputs) {
     const float before = Get(unit);
     if (value == before && inputs.empty()) return 0;
     Entry& entry = entries_[unit.InstanceId()];
-    if (!entry.binding)
-        entry = {Ref(&unit),
-                 std::make_shared<AttributeContributionBinding>(ruleId_, property_, bonus_, "Primary")};
+    if (!entry.binding) entry = {Ref(&unit), TakeSlot(unit, ruleId_, property_, bonus_)};
     std::shared_ptr(entry.binding)->Set(&unit, value, inputs);
     return value - before;
 }
