@@ -346,6 +346,12 @@ TEST_F(Loot, TheSignsOfAnActiveSkillFollowItsKey) {
     EXPECT_EQ(PlainText(sign.Text()), "Active skill");
     bind("Secondary", 'k');
     EXPECT_EQ(PlainText(sign.Text()), "Press K to use it");
+    // A finger has a button for it.
+    Tap(Aim::OnScreen({3, 300}));
+    EXPECT_EQ(PlainText(sign.Text()), "Active skill");
+    MoveTo(Aim::OnScreen({3, 300}));
+    Step();
+    EXPECT_EQ(PlainText(sign.Text()), "Press K to use it");
 
     TakeCard(*this);
     PlayToNextShop(*this);

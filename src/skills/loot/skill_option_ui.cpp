@@ -72,6 +72,10 @@ void SkillOptionUI::OnCreate() {
     hover.Add(PointerEventKind::Exit, [this](PointerEvent*) { OnSkillBondIndicatorPointerExit(); });
 }
 
+void SkillOptionUI::OnUpdate() {
+    if (skillData && isForTouch_ != InputHelper::IsTouchInUse()) ShowHowToFire();
+}
+
 void SkillOptionUI::OnEnable() {
     subscriptions_ +=
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { WriteBondLines(); });
@@ -136,11 +140,12 @@ void SkillOptionUI::Fill(SkillDataSO& data, const Levels& levels, SelectHandler 
 }
 
 void SkillOptionUI::ShowHowToFire() {
+    isForTouch_ = InputHelper::IsTouchInUse();
     if (!activeText) return;
     activeText->Object().SetActive(skillData->SkillType == ESkillType::Active);
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     std::string key;
-    if (keys && !InputHelper::IsTouchInUse()) key = keys->GetKeyName(EKeyBoardType::ActiveSkill);
+    if (keys && !isForTouch_) key = keys->GetKeyName(EKeyBoardType::ActiveSkill);
     if (key.empty())
         LocalizationKit::SetLocalization(activeText.Get(), "UI_Gameplay", "LootActive");
     else

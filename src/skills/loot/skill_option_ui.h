@@ -57,6 +57,7 @@ public:
     void OnSkillBondIndicatorPointerExit();
 
     void OnCreate() override;
+    void OnUpdate() override;
     void OnEnable() override;
     void OnDisable() override;
 
@@ -85,6 +86,8 @@ private:
     SelectHandler onSelectCallback;
     std::vector<BondLine> bondLines_;
     std::optional<Placement> authoredBondPlacement_;
+    // Whether it was last written for somebody who plays by finger, and so needs no key.
+    bool isForTouch_ = false;
     SubscriptionBag subscriptions_;
 };
 
