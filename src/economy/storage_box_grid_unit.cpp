@@ -149,12 +149,6 @@ void StorageBoxGridUnit::SetInTray(bool isInTray) {
     SetShown(isInTray);
 }
 
-void StorageBoxGridUnit::ClickPick() {
-    // The second half of a double click would catch it again before it has fallen into the tray.
-    constexpr double kCatchGuardSeconds = 0.2;
-    if (Clock().Time() - letGoTime_ >= kCatchGuardSeconds) BeginPick(true);
-}
-
 void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
     const bool isFixedKind = UnitType() == GridUnitType::Basement ||
                              UnitType() == GridUnitType::UnlockChunk || UnitType() == GridUnitType::Obstacle;
@@ -178,7 +172,6 @@ void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
 void StorageBoxGridUnit::Place() {
     if (!unit_moves::IsShopPhase() || !isPicked) return;
     isPicked = isClickFollowMode = false;
-    letGoTime_ = Clock().Time();
     SetInTray(true);
     GridUnitPlaceHolder::Instance()->OnPlace(this);
 }

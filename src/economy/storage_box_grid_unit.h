@@ -37,7 +37,7 @@ public:
     void OnOverlayMouseEnter() override {}
     void OnOverlayMouseExit() override {}
     void Pick() override { BeginPick(false); }
-    void ClickPick() override;
+    void ClickPick() override { BeginPick(true); }
     void Place() override;
     void OnPlaceCallback(const PlaceContext& context) override;
     void Destroy() override;
@@ -50,9 +50,6 @@ private:
     void SetInTray(bool isInTray);
     GridUnit* CommitPlacement(SurvivorWeaponSlot* weaponSlot);
     void HandleObstacleCleanerPlacement();
-
-    // Game time at which the hand let go of it.
-    double letGoTime_ = -1;
 };
 
 }  // namespace game

@@ -619,24 +619,27 @@ TEST_F(Dragging, WhatADropHasPutIntoTheHandStaysThereWhileAWindowIsOpenedAndClic
 }
 
 TEST_F(Dragging, ADoubleClickPutsDownWhatADropHasPutIntoTheHand) {
-    for (std::size_t place = 0; place < 3; ++place) {
-        SCOPED_TRACE(place);
-        StartOnOpenBoard(*this);
-        PutUnit(*this, "T_ShotGun", {5, 1});
-        Drag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})), AimAtCell({6, 1}));
-        Run(0.5);
-        ASSERT_TRUE(Hand().IsHoldingUnit());
-        MoveTo(std::array{Aim::OnScreen({230, 300}), Tray(), AimAtCell({8, 6})}.at(place));
-        Run(0.5);
-        for (int click = 0; click < 2; ++click) {
-            PressKey(key::kMouse0);
-            Run(0.1);
+    for (const double pause : {0.1, 0.25})
+        for (std::size_t place = 0; place < 3; ++place) {
+            SCOPED_TRACE(Format("{0} s, place {1}", pause, place));
+            StartOnOpenBoard(*this);
+            PutUnit(*this, "T_ShotGun", {5, 1});
+            Drag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})), AimAtCell({6, 1}));
+            Run(0.5);
+            ASSERT_TRUE(Hand().IsHoldingUnit());
+            MoveTo(std::array{Aim::OnScreen({230, 300}), Tray(), AimAtCell({8, 6})}.at(place));
+            Run(0.5);
+            for (int click = 0; click < 2; ++click) {
+                HoldKey(key::kMouse0);
+                Run(0.07);
+                ReleaseKey(key::kMouse0);
+                Run(pause);
+            }
+            EXPECT_FALSE(Hand().IsHoldingUnit());
+            Settle();
+            Drag(AimAtCell({6, 1}), AimAtCell({9, 3}));
+            EXPECT_TRUE(UnitOnCell({9, 3}));
         }
-        EXPECT_FALSE(Hand().IsHoldingUnit());
-        Settle();
-        Drag(AimAtCell({6, 1}), AimAtCell({9, 3}));
-        EXPECT_TRUE(UnitOnCell({9, 3}));
-    }
 }
 
 TEST_F(Dragging, WhoHasPutDownWhatADropPushedOutCanDragTheNextUnitAtOnce) {

@@ -12,7 +12,6 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
-#include "field/grid/input/input_helper.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_composite_collider.h"
 #include "mechanics/towers/guard_tower_rules.h"
@@ -74,8 +73,6 @@ void GridUnit::NotifyEnemyNavigationChanged(const GridUnit* previous, const Grid
 }
 
 void GridUnit::OnEnable() {
-    // What comes out of the storage box is another unit from here on, and this release has put it down.
-    if (InputHelper::GetInputUp()) _lastPlaceTime = Clock().Time();
     GridUnitPlaceHolder::OnPlaceGridUnit.Add(this, &GridUnit::OnPlaceCallback);
     LevelManager::OnSwitchLevelState.Add(this, &GridUnit::OnPickPhaseChanged);
     if (!cellsGroup_) return;

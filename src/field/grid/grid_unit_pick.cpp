@@ -29,9 +29,11 @@ constexpr double kRepickGuard = 0.2;
 constexpr float kLeastMove = 0.01f;
 constexpr Color kPickedTint{0.5f, 0.5f, 0.5f, 1};
 
-// Unscaled time.
-double _globalSuppressClickPickUntilTime = -1;
-REGISTER_HOOK(ProcessStage::Reset, "GridUnitPick", [] { _globalSuppressClickPickUntilTime = -1; });
+// Unscaled times. Until the second one a press is the other half of a double click that has put a unit down:
+// it can begin a drag, but as a click it would pick up again what it hits.
+double _globalSuppressClickPickUntilTime = -1, _doubleClickUntilTime = -1;
+REGISTER_HOOK(ProcessStage::Reset, "GridUnitPick",
+              [] { _globalSuppressClickPickUntilTime = _doubleClickUntilTime = -1; });
 
 bool IsSuppressed(const FrameClock& clock) {
     return clock.UnscaledTime() < _globalSuppressClickPickUntilTime;
@@ -155,8 +157,9 @@ void GridUnit::OnOverlayMouseUp() {
     if (!wasPressing || isClickFollowMode) return;
     if (std::exchange(_dragPicked, false)) return Place();
 
+    const double pressTime = Clock().UnscaledTime() - static_cast<double>(InputHelper::HeldSeconds());
     const bool isClick = !wasLongPress && PointerTravel() < dragStartDistanceThreshold &&
-                         InputHelper::HeldSeconds() <= clickMaxDuration;
+                         InputHelper::HeldSeconds() <= clickMaxDuration && pressTime >= _doubleClickUntilTime;
     if (isClick && SupportsClickToFollow() && !_touchPress && Clock().Time() - _lastPlaceTime >= kRepickGuard)
         ClickPick();
 }
@@ -168,6 +171,9 @@ void GridUnit::OnUpdate() {
         // The release that picked the unit doesn't drop it.
         if (Clock().Frame() <= _clickPickEnterFrame) return;
         SetGlobalSuppressClickPick();
+    } else if (!_dragPicked) {
+        // A drop had pushed it into the hand, where it hung without a button.
+        _doubleClickUntilTime = Clock().UnscaledTime() + static_cast<double>(CLICK_PICK_SUPPRESS_DURATION);
     }
     Place();
 }
