@@ -88,10 +88,10 @@ bool IsAwaitingInput(const std::shared_ptr<Skill>& skill) {
     return interactive && interactive->IsAwaitingInput();
 }
 
-// The dice are as dear as what they have rolled.
+// The dice are as dear as what they have rolled. One that is used up asks for no coins.
 bool IsTooDear(const std::shared_ptr<Skill>& skill) {
     const Skill* spender = skill->GetResourceConsumptionSkill();
-    return spender && spender->IsTooDear();
+    return spender && spender->CanExecute() && spender->IsTooDear();
 }
 
 SkillInventorySystem* TryGetInventory() {

@@ -104,6 +104,13 @@ TEST_F(OwnedSkills, AGoldIngotBesideAGunSaysThatItIsTheCoinsThatDontSuffice) {
     CoinManager::Instance()->SetCoin(price);
     PressKey(key::kSpace);
     EXPECT_EQ(CoinManager::Instance()->Coin(), 0);
+
+    // Used up, it is no longer what the key is pressed for.
+    GrantSkill(*this, "S_FirstAidKit");
+    texts.clear();
+    Run(1);
+    PressKey(key::kSpace);
+    EXPECT_THAT(texts, testing::ElementsAre("Nothing to use it on here"));
 }
 
 TEST_F(OwnedSkills, TheMagneticJarsFreePressIsNoRefusal) {
