@@ -117,7 +117,9 @@ void ShopRefreshBtn::OnUpdate() {
     constexpr float kLeastTimeScale = 0.5f;
     const auto* keys = KeyBoardManager::TryGetExisting();
     if (!keys || !keys->GetKeyDown(EKeyBoardType::Refresh)) return;
-    if (!refreshBtn || !CanRefreshByState() || Clock().TimeScale() < kLeastTimeScale) return;
+    if (!refreshBtn || !refreshBtn->CanBeUsed() || !CanRefreshByState() ||
+        Clock().TimeScale() < kLeastTimeScale)
+        return;
     GameLog::LogInfo("ShopRefreshBtn Invoke");
     refreshBtn->Click();
 }

@@ -22,6 +22,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/key_board_manager.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
@@ -357,6 +358,17 @@ TEST_F(Shop, TheCounterTakesItsOffersAlongWhenItLeaves) {
         Step();
     }
     EXPECT_EQ(offers(), 1u);
+}
+
+TEST_F(Shop, TheRerollKeyTakesNoCoinWhileTheCounterLeaves) {
+    Open();
+    KeyBoardManager::Instance()->SetKeyBinding(EKeyBoardType::Refresh, EKeySlot::Primary, 'g', true);
+    PressKey('g');
+    EXPECT_EQ(Coins().Coin(), 39);
+    Click(Find("FightSign/Fight"));
+    ASSERT_TRUE(Store().shopPanel->IsActive());
+    while (Store().shopPanel->IsActive()) PressKey('g');
+    EXPECT_EQ(Coins().Coin(), 39);
 }
 
 TEST_F(Shop, AWholeBoardFitsIntoTheTrayAndLiesStill) {
