@@ -73,7 +73,8 @@ bool IsWorthAWarning(const FieldItem& item, std::int32_t hpBefore, const DamageI
     const bool isByEnemy =
         hit.sourceKind == DamageSourceKind::EnemyAttack || hit.sourceKind == DamageSourceKind::Bullet;
     const std::int64_t max = item.MaxHp();
-    const bool fallsBelowHalf = 2 * std::int64_t{hpBefore} > max && 2 * std::int64_t{item.Hp()} <= max;
+    const bool fallsBelowHalf =
+        2 * std::int64_t{hpBefore} > max && 2 * std::int64_t{item.Hp()} <= max && item.Hp() > 0;
     const auto* tower = dynamic_cast<const TowerBase*>(&item);
     return isByEnemy && fallsBelowHalf && !(tower && (tower->IsWall() || tower->IsBasement()));
 }

@@ -141,6 +141,21 @@ TEST_F(Hearing, ACharmIsHeardOnceItsHealthIsHalfBittenAwayAndAWallIsNot) {
     }
 }
 
+TEST_F(Hearing, AGunThatOneBlowDestroysIsMournedWithoutAWarning) {
+    const auto soundsOfLosing = [&](int health) {
+        StartOnOpenBoard(*this);
+        TowerBase& gun = PutTower(*this, "T_Pistol", {1, 3});
+        StartQuietFight(*this);
+        gun.SetHp(health);
+        Run(2);
+        const int before = SoundSystem::Shared().PlayingCount();
+        DamageInfo blow{.damage = 1000, .sourceKind = DamageSourceKind::EnemyAttack};
+        gun.TakeCombatDamage(blow);
+        return SoundSystem::Shared().PlayingCount() - before;
+    };
+    EXPECT_EQ(soundsOfLosing(20), soundsOfLosing(1));
+}
+
 // Its bang is over by then; a mine and a bomb have the same.
 TEST_F(Hearing, ALostItemIsHeardLongerThanABang) {
     StartOnOpenBoard(*this);
