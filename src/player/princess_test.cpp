@@ -546,16 +546,18 @@ TEST_F(Princess, StandsStillWhileTheWindCarriesHer) {
     EXPECT_GT(WeightManager::GetWeight(&pistol.Object()), weight);
 }
 
-// The wind blows her off what she only touches.
-TEST_F(Princess, StandsStillWhileSheLeansOnAnItemInTheWind) {
+// The wind blows her off what she only touches. Elsewhere a held key is a step.
+TEST_F(Princess, StandsStillWhileSheLeansOnAnItemInTheWindAlone) {
     StartOnOpenBoard(*this);
-    GameplayMapThemeController::Instance()->ApplyMap("Desert");
     const TowerBase& pistol = PutTower(*this, "T_Pistol", {2, 5});
     GrantSkill(*this, "S_PlumbBob");
     StartQuietFight(*this);
     const float weight = WeightManager::GetWeight(&pistol.Object());
     Her().TeleportTo(pistol.Transform().Position().XY() + Vector2{1.2f, 0});
     HoldKey('a');
+    Run(4);
+    EXPECT_EQ(WeightManager::GetWeight(&pistol.Object()), weight);
+    GameplayMapThemeController::Instance()->ApplyMap("Desert");
     Run(4);
     EXPECT_GT(WeightManager::GetWeight(&pistol.Object()), weight);
     ReleaseKey('a');

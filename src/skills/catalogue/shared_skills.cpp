@@ -8,6 +8,7 @@
 #include "engine/base/random.h"
 #include "field/bullets/explosion.h"
 #include "field/grid/grid_unit.h"
+#include "field/maps/map_atmosphere.h"
 #include "mechanics/links/connector_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "meta/achievement_events.h"
@@ -196,8 +197,10 @@ void Skill_PlumbBob::LogicUpdate() {
     const bool isInCombat = Helpers::IsInCombat();
     // The wind of the desert carries her along; that isn't walking. To stay beside an item there, she leans
     // on it with a key held, and that isn't walking either.
+    const bool isInWind = MapAtmosphere::IdlePlayerDrift(player->Object().Scene()) != Vector2();
+    const bool triesToWalk = !isInWind && player->GetMoveInput().SquaredLength() > 0.0001f;
     const bool isMoving = Distance(position, before) > SlowestWalkPerSecond * FrameSeconds();
-    if (!isInCombat || isMoving) {
+    if (!isInCombat || triesToWalk || isMoving) {
         idleTimer = 0;
         RemoveWhere([&](const FieldItem& item) { return !isInCombat || !IsMassLocked(item); });
         return;
