@@ -2,11 +2,14 @@
 #include "camp/in_run_event_manager.h"
 #include "camp/npcs/npc_presentation_view.h"
 #include "camp/protection_event_objective.h"
+#include "camp/rescue/in_run_event_catalog.h"
 #include "camp/rescue/in_run_event_panel.h"
 #include "camp/rescue/in_run_event_persistence.h"
 #include "camp/rescue/in_run_event_planning.h"
+#include "core/language/localization_kit.h"
 #include "economy/storage_box_item.h"
 #include "engine/audio/sound_system.h"
+#include "engine/base/text.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/entities/player_controller.h"
@@ -90,6 +93,22 @@ protected:
         return hit;
     }
 };
+
+// Whoever is sent to the antiquarian must know him when they meet.
+TEST_F(Rescue, GuestsBearTheNamesThatOtherTextsUse) {
+    struct Mention {
+        std::string_view npcId, table, key, word;
+    };
+    for (const Mention& mention :
+         {Mention{"Antiquarian", "UI_Unlock", "WeaponStand_TokenLocked", "antiquarian"},
+          Mention{"AltarRestorer", "UI_Teleport", "SceneLocked_NeedRestorer", "restorer"},
+          Mention{"Illusionist", "UI_Unlock", "SkinSelection_Gift", "illusionist"},
+          Mention{"BlackSmith", "Dialogue_NPC", "UI_CampFunctionUnlockNeedBlacksmith", "smith"}}) {
+        EXPECT_THAT(LocalizationKit::GetLocalizedText(mention.table, mention.key), HasSubstr(mention.word));
+        const std::string name = InRunEventCatalog::GetByNpcId(mention.npcId)->NpcName();
+        EXPECT_THAT(ToLower(name), HasSubstr(mention.word));
+    }
+}
 
 TEST_F(Rescue, WhoLivesThroughTwoFightsJoinsTheCamp) {
     ASSERT_NO_FATAL_FAILURE(Begin("RescueBlackSmith"));
