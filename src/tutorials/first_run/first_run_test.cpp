@@ -302,11 +302,10 @@ struct KeyboardLayout {
     std::u32string_view printed;
     Names named;
 };
-const KeyboardLayout kKeyboardLayouts[] = {{"American", U"wasdr", {"W", "A", "S", "D", "R"}},
-                                           {"French", U"zqsdr", {"Z", "Q", "S", "D", "R"}},
-                                           {"German", U"wasdr", {"W", "A", "S", "D", "R"}},
-                                           {"Hebrew", U"'שדגר", {"W", "ש", "ד", "ג", "ר"}},
-                                           {"Russian", U"цфывк", {"Ц", "Ф", "Ы", "В", "К"}}};
+const KeyboardLayout kKeyboardLayouts[] = {
+    {"American", U"wasdr", {"W", "A", "S", "D", "R"}}, {"French", U"zqsdr", {"Z", "Q", "S", "D", "R"}},
+    {"German", U"wasdr", {"W", "A", "S", "D", "R"}},   {"Dvorak", U",aoep", {"\",\"", "A", "O", "E", "P"}},
+    {"Hebrew", U"'שדגר", {"W", "ש", "ד", "ג", "ר"}},   {"Russian", U"цфывк", {"Ц", "Ф", "Ы", "В", "К"}}};
 
 TEST_F(FirstRun, TheFourKeysAtTheLeftHandWalkAndHaveTheirOwnNamesOnEveryLayout) {
     Begin();

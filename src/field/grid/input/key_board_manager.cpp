@@ -6,6 +6,7 @@
 #include "field/grid/input/binding_tip.h"
 #include "field/grid/input/gameplay_input_gate.h"
 
+#include <cctype>
 #include <set>
 
 namespace game {
@@ -135,9 +136,15 @@ std::string KeyBoardManager::GetKeyName(EKeyBoardType action) const {
 }
 
 std::string KeyBoardManager::GetKeyHint(EKeyBoardType action) const {
-    for (const EKeySlot slot : kSlots)
-        if (const std::int32_t code = GetKeyCode(action, slot); code != key::kNone && code < key::kMouse0)
-            return KeyBoardData::GetKeyDisplayName(code);
+    for (const EKeySlot slot : kSlots) {
+        const std::int32_t code = GetKeyCode(action, slot);
+        if (code == key::kNone || code >= key::kMouse0) continue;
+        const std::string name = KeyBoardData::GetKeyDisplayName(code),
+                          sign = KeyLayout::Shared().NameOf(code);
+        // Amid a sentence nobody would take the comma of a Dvorak keyboard for a key.
+        const bool isMark = sign.size() == 1 && std::ispunct(static_cast<unsigned char>(sign.front()));
+        return isMark ? "\"" + name + "\"" : name;
+    }
     return "–";
 }
 
