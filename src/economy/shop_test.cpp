@@ -1,4 +1,5 @@
 #include "catalog/black_board/game_black_board.h"
+#include "core/language/localization_kit.h"
 #include "core/logging/game_log.h"
 #include "economy/coin_manager.h"
 #include "economy/combination_manager.h"
@@ -34,6 +35,7 @@
 #include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 
 #include <set>
@@ -228,6 +230,18 @@ TEST_F(Shop, ALockedOfferIsStillThereWhenTheRunIsContinued) {
     Run(0.5);
     EXPECT_EQ(Coins().Coin(), 2);
     EXPECT_FALSE(ShopSlotAt(1).Locked());
+}
+
+// What the player had kept for two rounds was gone.
+TEST_F(Shop, TheCardThatEndsAllLocksSaysSo) {
+    Open();
+    StockShop(*this, {"T_Pistol", "P_Scope"});
+    Click(*ShopSlotAt(1).costButton);
+    ASSERT_TRUE(ShopSlotAt(1).Locked());
+    GrantSkill(*this, "S_GreedCodex");
+    EXPECT_FALSE(ShopSlotAt(1).Locked());
+    EXPECT_NE(LocalizationKit::GetLocalizedText("Skill", "S_GreedCodex_Desc").find("locked"),
+              std::string::npos);
 }
 
 TEST_F(Shop, OnlyARerollThatHappensIsHeard) {
