@@ -42,7 +42,8 @@ TEST_F(DroppedThings, GoWhenTheCombatEnds) {
 TEST_F(DroppedThings, CoverWhoeverStandsBehindThem) {
     const auto& hers = stage.Princess().Get<SortingGroup>();
     for (const auto& [id, name] :
-         {std::pair{"S_DecoyDoll", "Skill_DecoyDoll_Runtime"}, std::pair{"S_TrashCan", "TrashBin(Clone)"}}) {
+         {std::pair{"S_DecoyDoll", "Skill_DecoyDoll_Runtime"}, std::pair{"S_TrashCan", "TrashBin(Clone)"},
+          std::pair{"S_CompoundEye", "CompoundEyeTemporary(Clone)"}}) {
         SCOPED_TRACE(id);
         CastAt(id, {-4, 2});
         const SceneObject& dropped = Find(name);
