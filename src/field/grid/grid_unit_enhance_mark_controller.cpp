@@ -19,8 +19,10 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/genes/economy_charge_service.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/linked_projectile_registry.h"
+#include "mechanics/towers/charge_acceleration_rules.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/services/camp_food_service.h"
@@ -137,6 +139,10 @@ struct SpecialMarks {
     // It is what pledges its neighbors.
     bool pledges = false;
     bool leavesOutItsKind = false;
+    // It hurries charges, and is worth nothing to what has none.
+    bool needsCharge = false;
+    // It does so whenever the item above it has charged, and never without one.
+    bool answersChargeAbove = false;
 };
 
 constexpr SpecialMarks kSpecialMarks[] = {
@@ -171,7 +177,11 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_PhantomWeight", .speaksOf = MechanismExplanationType::Shadow},
     {.id = "P_YggdrasilSeed", .speaksOf = MechanismExplanationType::Seed},
     {.id = "P_MortgageContract", .pledges = true},
-    {.id = "P_AccelHourglass", .leavesOutItsKind = true},
+    {.id = "P_AccelHourglass",
+     .directions = EnhanceMarkDirectionRule::LocalVertical,
+     .leavesOutItsKind = true,
+     .needsCharge = true},
+    {.id = "P_Resonator", .needsCharge = true, .answersChargeAbove = true},
 };
 
 SpecialMarks SpecialMarksOf(std::string_view id) {
@@ -204,6 +214,14 @@ bool CanBeCritical(const GridUnit& unit) {
            (tower->ReadPropertyValue(EUnitProperty::CriHitRate) > 0 ||
             (tower->Services() && tower->Services()->LinkedProjectiles()->TargetHasProvider(
                                       &tower->Object(), LinkedProjectileRuleKind::CriticalOnFrozen)));
+}
+
+// A gun that loads before each shot, or a charm that charges.
+bool Charges(const GridUnit& unit) {
+    const auto* item = unit.TryGet<FieldItem>();
+    return ChargeAccelerationRules::CanAffectChargingTower(unit.TryGet<TowerBase>()) ||
+           (item && item->Services() &&
+            item->Services()->EconomyCharge()->TryGetAcceleratable(&item->Object()));
 }
 
 // What the run's skills and food, and what stands on the board, make every gun do, or every one of its kind.
@@ -330,11 +348,23 @@ bool MarkController::TryCollectFootprint(const GridUnit& unit, bool isDragged) {
     return !footprintBuffer.empty() && std::ranges::all_of(footprintBuffer, TryGetEnhanceDisplayTile);
 }
 
-void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragged) {
+int MarkController::TurnsOf(const GridUnit& unit, bool isDragged) const {
     int turns = unit.GetRotationTimes();
     if (isDragged) placeHolder->TryGetCurrentPreviewRotationTimes(turns);
+    return turns;
+}
+
+bool MarkController::HasChargeAbove(const GridUnit& unit, bool isDragged) const {
+    const auto sides =
+        CollectDirectionOffsets(EnhanceMarkDirectionRule::LocalVertical, TurnsOf(unit, isDragged));
+    const GridTile* tile = TryGetEnhanceDisplayTile(footprintBuffer.front() + sides.front());
+    const GridUnit* above = tile ? tile->gridUnit.Get() : nullptr;
+    return above && above != &unit && Charges(*above);
+}
+
+void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragged) {
     const std::span<const Vector2Int> offsets =
-        CollectDirectionOffsets(ResolveEnhanceMarkDirectionRule(unit), turns);
+        CollectDirectionOffsets(ResolveEnhanceMarkDirectionRule(unit), TurnsOf(unit, isDragged));
     adjacentPositions.clear();
     for (const Vector2Int cell : footprintBuffer)
         for (const Vector2Int offset : offsets)
@@ -361,7 +391,9 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
         (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors) ||
         (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)) ||
         (SpecialMarksOf(source.id).addsTo && !Does(targetUnit, *SpecialMarksOf(source.id).addsTo)) ||
-        (SpecialMarksOf(source.id).leavesOutItsKind && source.id == target.id))
+        (SpecialMarksOf(source.id).leavesOutItsKind && source.id == target.id) ||
+        (SpecialMarksOf(source.id).needsCharge && !Charges(targetUnit)) ||
+        (SpecialMarksOf(source.id).answersChargeAbove && !HasChargeAbove(sourceUnit, isDragged)))
         return false;
     return kind == EnhanceMarkVisualKind::Prop || countsFamily(source, target);
 }

@@ -58,6 +58,9 @@ private:
     EnhanceMarkVisualKind ResolveEnhanceMarkVisualKind(const GridUnit& unit);
     std::span<const EItemTag> ResolveTowerAffectedTags(const GridUnit& unit);
     bool TryCollectFootprint(const GridUnit& unit, bool isDragged);
+    // Clockwise quarter turns, with those that the hand has given it.
+    int TurnsOf(const GridUnit& unit, bool isDragged) const;
+    bool HasChargeAbove(const GridUnit& unit, bool isDragged) const;
     void CollectAdjacentPositions(const GridUnit& unit, bool isDragged);
     bool CheckEnhanceMarkActive(const GridUnit& source, const GridUnit& target, EnhanceMarkVisualKind kind);
     bool IsLitPosition(Vector2Int position, const GridUnit& target);

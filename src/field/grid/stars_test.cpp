@@ -9,6 +9,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_cells_group.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_enhance_mark_controller.h"
 #include "field/grid/grid_unit_place_holder.h"
@@ -305,6 +306,40 @@ TEST_F(Stars, BetweenTwoHourglassesAreDull) {
     const GridUnit& hourglass = PutLinked("P_AccelHourglass", {2, 2});
     EXPECT_TRUE(IsLit(hourglass, PutLinked("T_ChargeGun", {2, 3})));
     EXPECT_FALSE(IsLit(hourglass, PutLinked("P_AccelHourglass", {2, 1})));
+}
+
+// The same fight with a gun on each side, which fires more often than one that stands apart where the star is
+// lit. A fork hurries nobody unless something charges above it.
+TEST_F(Stars, OfCharmsThatHurryChargesAreLitOnTheSidesThatFireMoreOften) {
+    constexpr Vector2Int kCharm{3, 5}, kApart{7, 6}, kSides[] = {{3, 6}, {3, 4}, {1, 5}, {4, 5}};
+    const auto describe = [&](const char* id, int turns, std::span<const Vector2Int> sides) {
+        const UnwatchedTime quick(*this);
+        StartOnOpenBoard(*this);
+        const GridUnit& charm = PutUnit(*this, id, kCharm, turns);
+        std::map<const TowerBase*, int> shots;
+        SubscriptionBag listening;
+        const auto put = [&](Vector2Int cell) -> const TowerBase* {
+            TowerBase& gun = PutTower(*this, "T_ChargeGun", cell);
+            listening += gun.OnTowerAttack.Subscribe([&shots, &gun] { ++shots[&gun]; });
+            return &gun;
+        };
+        const TowerBase* apart = put(kApart);
+        std::vector<const TowerBase*> guns;
+        for (const Vector2Int side : sides) guns.push_back(put(side));
+        std::string lit, faster;
+        for (const TowerBase* gun : guns) lit += IsLit(charm, *gun->gridUnit) ? '*' : '.';
+        StartQuietFight(*this);
+        PutDummy(*this, Board().CaptureCoordinateSpace().CellCenter({3, 7}));
+        Run(16);
+        for (const TowerBase* gun : guns) faster += shots[gun] > shots[apart] ? '*' : '.';
+        return lit == faster ? lit : Format("{0} are lit, and {1} fire more often", lit, faster);
+    };
+    const auto withoutAbove = std::span(kSides).subspan(1);
+    EXPECT_EQ(describe("P_AccelHourglass", 0, kSides), "**..");
+    EXPECT_EQ(describe("P_AccelHourglass", 1, kSides), "..**");
+    EXPECT_EQ(describe("P_Resonator", 0, kSides), "****");
+    EXPECT_EQ(describe("P_Resonator", 0, withoutAbove), "...");
+    EXPECT_EQ(describe("P_Resonator", 2, withoutAbove), "***");
 }
 
 TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
