@@ -50,7 +50,12 @@ std::string_view DamageSource::KindName() const {
     return kNames[static_cast<std::size_t>(kind)];
 }
 
-void DamageSource::ApplyDragonSkin() {
+void DamageSource::ApplySkin(const Ref<Sprite>& plainPrincess) {
+    if (kind == Kind::Player) {
+        const SkinDefinition* dress =
+            SkinSelectionSaveService::GetSelectedDefinition(SkinSelectionOwner::Princess);
+        picture = dress && !dress->isDefault && dress->previewSprite ? dress->previewSprite : plainPrincess;
+    }
     if (kind != Kind::Tower || !BaseRegister::IsDragonTowerId(record->ID)) return;
     const GameBlackBoard& board = *GameBlackBoard::Instance();
     const auto* base = board.GetGameData<SceneObject>(EGameData::BasementTower_GO);

@@ -15,14 +15,15 @@ struct DamageSource {
     std::string name = "NULL";
     // Only weapons, towers and genes have one.
     Ref<EntityDataSO> record;
-    // None for the princess, whose picture each window chooses.
+    // None for the princess, who has no record.
     Ref<Sprite> picture;
     Vector2Int cells{1, 1};
 
     static DamageSource Resolve(const std::string& id);
     std::string_view KindName() const;
-    // A dragon gets the picture and footprint of the skin that it wears in this run.
-    void ApplyDragonSkin();
+    // The princess and a dragon get the picture and footprint of what they wear in this run. She is given her
+    // plain dress.
+    void ApplySkin(const Ref<Sprite>& plainPrincess = {});
 };
 
 using DamageRanking = std::vector<std::pair<std::string, TowerStat>>;

@@ -148,15 +148,15 @@ void RankingPanel::FillRows(bool immediate) {
     HideRows();
     shownCount_ = 0;
     for (const auto& [id, stat] : ranking) {
-        const DamageSource source = DamageSource::Resolve(id);
+        DamageSource source = DamageSource::Resolve(id);
         if (source.kind == DamageSource::Kind::Unknown)
             GameLog::LogFormat("未找到对应的塔 - TowerID: {0} 造成总伤害: {1} 杀敌数：{2}", id, stat.Damage,
                                stat.KillCount);
-        const Ref<Sprite> picture = source.kind == DamageSource::Kind::Player ? playerIcon : source.picture;
-        if (!picture) GameLog::LogWarning("排行榜条目缺少图标，已隐藏图标继续显示数据。ID: " + id);
+        source.ApplySkin(playerIcon);
+        if (!source.picture) GameLog::LogWarning("排行榜条目缺少图标，已隐藏图标继续显示数据。ID: " + id);
 
         const Ref<RankContent> row = rankContents[static_cast<std::size_t>(shownCount_)];
-        row->SetData(picture, stat.Damage, stat.KillCount);
+        row->SetData(source.picture, stat.Damage, stat.KillCount);
         if (immediate)
             row->Show();
         else

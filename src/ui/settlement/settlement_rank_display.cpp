@@ -116,9 +116,9 @@ void SettlementRankDisplay::Load(const SettlementConfig::RankConfig& config) {
 void SettlementRankDisplay::Initialize(const std::string& entityId) {
     GameLog::LogInfo("Initializing SettlementRankDisplay for entityId: " + entityId);
     DamageSource source = DamageSource::Resolve(entityId);
-    source.ApplyDragonSkin();
+    source.ApplySkin(princessSprite);
     currentData_ = source.record;
-    SetupDisplay(source.kind == DamageSource::Kind::Player ? princessSprite : source.picture, source.cells);
+    SetupDisplay(source.picture, source.cells);
     if (source.kind == DamageSource::Kind::Unknown)
         GameLog::LogWarning("[Settlement] 排名卡片未找到对应展示数据，entityId: " + entityId +
                             "，将保持空白卡面。");

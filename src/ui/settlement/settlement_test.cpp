@@ -3,6 +3,7 @@
 #include "economy/currency_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
+#include "engine/render/sprite.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -11,9 +12,12 @@
 #include "field/entities/tower_attack_solver_base.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
+#include "field/grid/grid_unit.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
+#include "meta/skin_selection_catalog.h"
+#include "meta/skin_selection_save_service.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
@@ -243,6 +247,33 @@ TEST_F(Settlement, ALongBuildIsTurnedPageByPage) {
         Run(0.5);
         EXPECT_EQ(weapon.Card() != nullptr, isTold);
     }
+}
+
+TEST_F(Settlement, EveryWindowShowsWhatThePrincessAndTheDragonWear) {
+    BeginRun();
+    const SkinSelectionCatalog& wardrobe = *SkinSelectionCatalog::Load();
+    const std::string worn[] = {"Princess_Witch", "Dragon_Smith"};
+    for (const std::string& skin : worn)
+        ASSERT_TRUE(SkinSelectionSaveService::UnlockAndSelectForDebug(wardrobe.FindSkin(skin)));
+    Deal("T_Princess", 200, 2);
+    Deal("T_1000", 100, 1);
+
+    MoveTo(DragonUnit());
+    Run(0.5);
+    EXPECT_EQ(Find("Panel_Tooltip_Tower/Panel/Header/Picture").Get<Image>().Sprite()->Name(), worn[1]);
+
+    RankingPanel& ranking = Find<RankingPanel>();
+    ASSERT_EQ(ranking.ShowRanking(true), 2);
+    for (std::size_t row = 0; row < 2; ++row)
+        EXPECT_EQ(ranking.rankContents[row]->weaponIcon->Sprite()->Name(), worn[row]);
+    ranking.HideAll();
+
+    LevelManager::Instance()->Defeat();
+    WatchEntrance();
+    std::set<std::string> shown;
+    for (const SettlementRankDisplay* card : Panel().Object().GetAllBelow<SettlementRankDisplay>())
+        if (card->weaponIcon->Sprite()) shown.insert(card->weaponIcon->Sprite()->Name());
+    EXPECT_EQ(shown, std::set<std::string>(std::begin(worn), std::end(worn)));
 }
 
 TEST_F(Settlement, WithoutStatisticsTheWindowsStillShowAndTheRunCanBeLeft) {

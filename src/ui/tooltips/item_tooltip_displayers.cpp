@@ -16,6 +16,7 @@
 #include "field/entities/base_register.h"
 #include "ui/recipe_help/recipe_rows.h"
 #include "ui/recipe_help/storage_recipe_button.h"
+#include "ui/settlement/damage_source.h"
 #include "ui/tooltips/mechanism_explanations.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/tooltips/tooltip_layout.h"
@@ -179,7 +180,14 @@ void ItemTooltipDisplayer::SetCommonData(const ITooltipData& record) {
         TooltipTextBinding::SetResolved(nameText.Get(), UnitTexts::Name(record.ID));
         TooltipTextBinding::SetResolved(descriptionText.Get(), UnitTexts::Description(record.ID));
     }
-    if (iconImage && record.Sprite) iconImage->SetSprite(ContentVariantRuntime::ResolveSprite(record.Sprite));
+    if (!iconImage || !record.Sprite) return;
+    Ref<Sprite> picture = ContentVariantRuntime::ResolveSprite(record.Sprite);
+    if (BaseRegister::IsDragonTowerId(record.ID)) {
+        DamageSource dragon = DamageSource::Resolve(record.ID);
+        dragon.ApplySkin();
+        picture = dragon.picture;
+    }
+    iconImage->SetSprite(picture);
 }
 
 void ItemTooltipDisplayer::SetTags(std::span<const EItemTag> tags) {
