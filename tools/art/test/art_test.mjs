@@ -162,6 +162,16 @@ test('each token of the game shows the shape, rank and families of its record', 
   }
 });
 
+test('an arrow stands on each charm whose card speaks of one, and on no other', () => {
+  const content = new URL('../../../content/', import.meta.url).pathname;
+  const read = (path) => JSON.parse(readFileSync(join(content, path), 'utf8'));
+  const directed = read('Art/genes.json').pictures.filter(({ name }) =>
+    read(`SO/Genes/${name}.json`).MechanismExplanationTypes?.includes('SpecificDirection'));
+  const marked = read('Art/genes.json').pictures.filter(({ layers = [] }) => layers.some(({ part }) => part === 'facing'));
+  assert.ok(directed.length > 0);
+  assert.deepEqual(marked.map(({ name }) => name), directed.map(({ name }) => name));
+});
+
 test("each family's token has the colour of its guns, and no two have the same", () => {
   const file = new URL('../../../content/Art/skills.json', import.meta.url).pathname;
   const tokens = JSON.parse(readFileSync(file, 'utf8')).pictures.filter(({ name }) => name.endsWith('Token'));
