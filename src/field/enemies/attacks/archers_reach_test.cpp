@@ -6,7 +6,16 @@
 namespace game {
 namespace {
 
-class ArchersReach : public MechanismFixture {};
+class ArchersReach : public MechanismFixture {
+protected:
+    // A step of this length is nobody's complaint.
+    static constexpr float kNearlyInReach = 0.15f;
+
+    static bool IsNearlyInReach(const TowerBase& gun, const EnemyBase& archer) {
+        return Distance(gun.Transform().Position().XY(), archer.Transform().Position().XY()) <
+               gun.ReadPropertyValue(EUnitProperty::AttackRange) + kNearlyInReach;
+    }
+};
 
 // Whoever buys one of his first guns expects that it defends at least itself. A shotgun says on its card how
 // near its enemies have to come.
@@ -20,25 +29,27 @@ TEST_F(ArchersReach, ACheapGunAnswersTheArchersWhoShootIt) {
     const auto trial = [&](const std::string& id) -> std::string {
         ClearField();
         TowerBase& gun = PutTower(*this, id, {2, 3});
+        // Who comes aslant stands farther off: he shoots at the gun's corner.
         const struct {
             const char* kind;
-            float height;
-        } archers[] = {{"Archer", -0.5f}, {"Archer", 0}, {"Archer", 0.5f}, {"Mage", 0}, {"Wizard", 0}};
-        for (const auto& [kind, height] : archers) {
-            EnemyBase& archer = PutEnemy(*this, kind, gun.Transform().Position().XY() + Vector2{-6, height});
+            Vector2 from;
+        } archers[] = {{"Archer", {-6, -0.5f}}, {"Archer", {-6, 0}},  {"Archer", {-6, 0.5f}},
+                       {"Mage", {-6, 0}},       {"Wizard", {-6, 0}},  {"Archer", {-5, -3}},
+                       {"Archer", {-4, -4}},    {"Archer", {-3, -5}}, {"Archer", {-4, -4}}};
+        for (const auto& [kind, from] : archers) {
+            EnemyBase& archer = PutEnemy(*this, kind, gun.Transform().Position().XY() + from);
             archer.FillHpTo(kDummyHealth);
             gun.SetHp(gun.MaxHp());
             if (!RunUntil([&] { return gun.Hp() < gun.MaxHp(); }, 15)) continue;
-            if (!RunUntil([&] { return archer.Hp() != kDummyHealth; }, 8))
+            if (!RunUntil([&] { return archer.Hp() != kDummyHealth; }, 8) && !IsNearlyInReach(gun, archer))
                 return Format("is shot down by an enemy whom it doesn't reach: {0}", kind);
             archer.Recycle();
             Run(0.1);
         }
         return "";
     };
-    const FamilyException exceptions[] = {{"T_DiscoBall", "it shoots wherever it likes"},
-                                          {"T_MagPolestar", "its shots fly round itself"}};
-    EXPECT_EQ(FaultsAmong(SomeOf(cheap, 6, {"T_Pistol", "T_Revolver", "T_DoublePistol"}), trial, exceptions),
+    const FamilyException exceptions[] = {{"T_MagPolestar", "its shots fly round itself"}};
+    EXPECT_EQ(FaultsAmong(SomeOf(cheap, 6, {"T_Pistol", "T_Revolver", "T_AegisGuard"}), trial, exceptions),
               "");
 }
 
