@@ -429,12 +429,16 @@ bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) 
 void MarkController::RefreshMarksByFootprint(const GridUnit& source, EnhanceMarkVisualKind kind) {
     visiblePositions.clear();
     const bool showsDull = HasLinkEffects(MarkedUnit(source));
+    // Two guns have room before a wide crown, and it helps the first.
+    const bool helpsOne = ResolveEnhanceMarkDirectionRule(source) == EnhanceMarkDirectionRule::LocalDown;
+    const GridUnit* helped = nullptr;
     for (const Vector2Int position : adjacentPositions) {
         const GridTile* tile = TryGetEnhanceDisplayTile(position);
         if (!tile) continue;
         const GridUnit* target = tile->gridUnit.Get();
-        const bool isLit = target && target != &source && CheckEnhanceMarkActive(source, *target, kind) &&
-                           IsLitPosition(position, *target);
+        const bool isLit = target && target != &source && !(helpsOne && helped) &&
+                           CheckEnhanceMarkActive(source, *target, kind) && IsLitPosition(position, *target);
+        if (isLit) helped = target;
         SpriteRenderer* mark = (isLit || showsDull) && SpriteFor(kind, isLit)
                                    ? GetOrCreateEnhanceMarkRenderer(position)
                                    : nullptr;

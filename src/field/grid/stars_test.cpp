@@ -342,6 +342,27 @@ TEST_F(Stars, OfCharmsThatHurryChargesAreLitOnTheSidesThatFireMoreOften) {
     EXPECT_EQ(describe("P_Resonator", 2, withoutAbove), "***");
 }
 
+TEST_F(Stars, OfACrownThatFacesTwoGunsAreLitOnTheOneThatItHelps) {
+    constexpr Vector2Int kFacing[] = {{0, -1}, {-1, 0}, {0, 1}, {1, 0}};
+    for (int turns = 0; turns < 4; ++turns) {
+        SCOPED_TRACE(turns);
+        StartOnOpenBoard(*this);
+        PutUnit(*this, "T_StdSentry", {9, 1});
+        const GridUnit& crown = PutUnit(*this, "P_DominionCrown", {2, 5}, turns);
+        std::vector<TowerBase*> guns;
+        for (const Vector2Int cell : CellsHeldBy(crown))
+            guns.push_back(&PutTower(*this, "T_Pistol", cell + kFacing[turns]));
+        Step(2);
+        int lit = 0;
+        for (const TowerBase* gun : guns) {
+            const bool isLit = IsLit(crown, *gun->gridUnit);
+            EXPECT_EQ(isLit, gun->ReadPropertyValue(EUnitProperty::BulletNum) > 1);
+            lit += isLit;
+        }
+        EXPECT_EQ(lit, 1);
+    }
+}
+
 TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
     // Armor with time, and protection from a hit.
     const auto describe = [&](const char* obstacle) {
