@@ -238,6 +238,22 @@ TEST_F(Effects, WordsStayUntilASlowReaderHasReadThem) {
         }
 }
 
+// They stand in the shop too, where nothing needs to hurry.
+TEST_F(Effects, WhatAPurchaseChangesIsShownAsLongInAFasterGame) {
+    FloatingTextManager& texts = Find<FloatingTextManager>();
+    const auto secondsAt = [&](float speed) {
+        World().Clock().SetTimeScale(speed);
+        Step();
+        texts.ShowStatBuffChange(Vector3(Spot(13), 0), "Range +30%");
+        Step(2);
+        int frames = 0;
+        for (; texts.meshTextRenderer->ActiveCount() > 0; Step()) ++frames;
+        return frames * kFrameSeconds;
+    };
+    const double usual = secondsAt(1);
+    EXPECT_NEAR(secondsAt(1.5f), usual, 0.05);
+}
+
 TEST_F(Effects, WordsThatAreSaidAgainTakeTheirOwnPlace) {
     FloatingTextManager& texts = Find<FloatingTextManager>();
     for (int i = 0; i < 4; ++i) {

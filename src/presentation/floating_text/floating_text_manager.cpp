@@ -389,14 +389,18 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
                             .font = font,
                             .type = type,
                             .isOverInterface = look.isOverInterface};
+    const bool isStatChange = type == Type::StatBuffChanged || type == Type::StatDebuffChanged;
+    // The player reads no faster in a faster game.
+    const float pace = isStatChange ? std::max(1.0f, Clock().TimeScale()) : 1;
+    spawn.lifetime *= pace;
     if (look.isRead) {
-        const float needed = ReadingSeconds(text) * std::max(1.0f, Clock().TimeScale());
+        const float needed = ReadingSeconds(text) * pace;
         spawn.readingSeconds = std::max(0.0f, needed - spawn.lifetime * kReadableShare);
         // Said again, it takes its own place.
         queues_->noticeLines.Free(spawn.position.XY(), text);
         if (meshTextRenderer) meshTextRenderer->Withdraw(text, spawn.position.XY());
     }
-    if (type == Type::StatBuffChanged || type == Type::StatDebuffChanged) {
+    if (isStatChange) {
         spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text, platformScale, Clock().Time(),
                                                      spawn.lifetime + spawn.readingSeconds);
         spawn.keepsItsLine = true;
