@@ -2,6 +2,7 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "core/helpers/game_utils.h"
+#include "core/language/localization_kit.h"
 #include "core/variants/content_variant.h"
 #include "engine/render/sprite.h"
 #include "field/entities/base_register.h"
@@ -76,6 +77,7 @@ void DamageSource::ApplySkin(const Ref<Sprite>& plainPrincess) {
         skin = findSkin(kDefaultDragonSkin);
 
     if (skin && skin->previewSprite) {
+        name = LocalizationKit::GetLocalizedTextOrFallback("Skin", skin->id + "_Name", skin->displayName);
         picture = ContentVariantRuntime::ResolveSprite(skin->previewSprite);
         cells = {std::max(1, skin->gridSize.x), std::max(1, skin->gridSize.y)};
     } else if (const auto tower = board.GetTowerData(unitId)) {

@@ -21,8 +21,8 @@ struct DamageSource {
 
     static DamageSource Resolve(const std::string& id);
     std::string_view KindName() const;
-    // The princess and a dragon get the picture and footprint of what they wear in this run. She is given her
-    // plain dress.
+    // The princess and a dragon get the picture of what they wear in this run, and he its name and footprint
+    // too. She is given her plain dress.
     void ApplySkin(const Ref<Sprite>& plainPrincess = {});
 };
 

@@ -261,6 +261,7 @@ TEST_F(Settlement, EveryWindowShowsWhatThePrincessAndTheDragonWear) {
     MoveTo(DragonUnit());
     Run(0.5);
     EXPECT_EQ(Find("Panel_Tooltip_Tower/Panel/Header/Picture").Get<Image>().Sprite()->Name(), worn[1]);
+    EXPECT_EQ(TextOf("Panel_Tooltip_Tower/Panel/Header/Titles/Name"), "Forge Dragon");
 
     RankingPanel& ranking = Find<RankingPanel>();
     ASSERT_EQ(ranking.ShowRanking(true), 2);

@@ -185,6 +185,7 @@ void ItemTooltipDisplayer::SetCommonData(const ITooltipData& record) {
     if (BaseRegister::IsDragonTowerId(record.ID)) {
         DamageSource dragon = DamageSource::Resolve(record.ID);
         dragon.ApplySkin();
+        TooltipTextBinding::SetResolved(nameText.Get(), dragon.name);
         picture = dragon.picture;
     }
     iconImage->SetSprite(picture);
