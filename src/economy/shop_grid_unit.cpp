@@ -82,6 +82,11 @@ bool ShopGridUnit::IsCurrentItemUnlocked() const {
 }
 
 bool ShopGridUnit::IsAffordable() const {
+    const CoinManager* coins = CoinManager::TryGetExisting();
+    return coins && coins->CanPay(Item().Cost());
+}
+
+bool ShopGridUnit::CollectPrice() const {
     CoinManager* coins = CoinManager::TryGetExisting();
     return coins && coins->CollectFor(Item().Cost());
 }
@@ -161,7 +166,7 @@ void ShopGridUnit::FinishPurchase(CombatCleanupBatch& batch, const ShopPurchase&
 }
 
 GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
-    if (!IsAffordable() || (weaponSlot && !weaponSlot->CanEquip(ID()))) return nullptr;
+    if (!CollectPrice() || (weaponSlot && !weaponSlot->CanEquip(ID()))) return nullptr;
     auto transition = StorageBoxController::Instance()->BeginUnitTransition();
     const ShopPurchase purchase = DescribePurchase();
     ShopGoods::MarkAsBought(*Item().Persistence());
@@ -202,7 +207,7 @@ GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
 }
 
 StorageBoxItem* ShopGridUnit::PurchaseToStorage(StorageBoxController* storage) {
-    if (!IsAffordable()) return nullptr;
+    if (!CollectPrice()) return nullptr;
     const auto transition = storage->BeginUnitTransition();
     ShopGoods::MarkAsBought(*Item().Persistence());
     StorageBoxItem* stored = storage->Store(ID(), Item().Persistence(), GetRotationTimes(), false);
@@ -225,6 +230,7 @@ StorageBoxItem* ShopGridUnit::PurchaseToStorage(StorageBoxController* storage) {
 }
 
 void ShopGridUnit::CompleteConsumablePurchase(CombatCleanupBatch& batch) {
+    CollectPrice();
     const ShopPurchase purchase = DescribePurchase();
     batch.Run([&] { purchase.Pay(); });
     FinishPurchase(batch, purchase, "consumable");

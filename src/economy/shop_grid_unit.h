@@ -44,6 +44,8 @@ public:
 private:
     ShopItem& Item() const;
     bool IsAffordable() const;
+    // For whoever is about to pay: coins that still fly to the purse are credited now.
+    bool CollectPrice() const;
     bool CanBeBought() const { return IsCurrentItemUnlocked() && IsAffordable(); }
     ShopPurchase DescribePurchase() const;
     // Goes on with the caller's batch, and rejects the transition when any step of it has failed.

@@ -677,6 +677,25 @@ TEST_F(Shop, WhoSellsCanSpendTheCoinsAtOnce) {
     EXPECT_EQ(Coins().DisplayCoin(), Coins().Coin());
 }
 
+TEST_F(Shop, WhatIsUsedUpWhereItDropsIsPaidForWithTheCoinsOfASaleToo) {
+    StartOnOpenBoard(*this);
+    StockShop(*this, {"P_HandGrenade", "P_GlassCoating"});
+    PutObstacle(*this, "O_Stone", {2, 1});
+    PutUnit(*this, "T_Pistol", {0, 3});
+    PutUnit(*this, "T_Gatling", {0, 0});
+    Coins().SetCoin(0);
+    Run(0.5);
+    const std::int32_t price = ShopSlotAt(0).Cost() + ShopSlotAt(1).Cost();
+    const auto reward = static_cast<std::int32_t>(UnitOnCell({0, 0})->Get<ISalable>().Reward());
+    ASSERT_GE(reward, price);
+    Drag(AimAtCell({0, 0}), *Store().SellSlot());
+    Drag(ShopSlotAt(0), AimAtCell({2, 1}));
+    Drag(ShopSlotAt(1), AimAtCell({0, 3}));
+    EXPECT_FALSE(ShopSlotAt(0).ShopItem() || ShopSlotAt(1).ShopItem());
+    Run(3);
+    EXPECT_EQ(Coins().Coin(), reward - price);
+}
+
 TEST_F(Shop, IsDrawnOnEveryScreenInBothLanguages) {
     for (const PlayOptions& screen :
          {PlayOptions{}, PlayOptions{.width = 1024, .height = 768, .language = "zh-Hans"},

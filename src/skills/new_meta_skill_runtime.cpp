@@ -248,7 +248,7 @@ bool NewMetaSkillRuntime::TryConsumeGoldenIdolBossSkip(std::string_view enemyId)
     if (state.GoldenIdolSkipConsumedThisCombat || cost <= 0) return false;
     const Ref<EnemyDataSO>* enemy = GameBlackBoard::EnemysSO.Find(enemyId);
     CoinManager* coins = CoinManager::TryGetExisting();
-    if (!enemy || !(*enemy)->IsBoss || !coins || !coins->CheckCoin(cost)) return false;
+    if (!enemy || !(*enemy)->IsBoss || !coins || !coins->CollectFor(cost)) return false;
     coins->ConsumeCoin(cost);
     state.GoldenIdolSkipConsumedThisCombat = true;
     TellOfPaidBoss(cost);
