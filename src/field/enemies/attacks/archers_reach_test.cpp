@@ -53,5 +53,24 @@ TEST_F(ArchersReach, ACheapGunAnswersTheArchersWhoShootIt) {
               "");
 }
 
+// Whoever combines his gun would else see enemies stand safe whom it answered before.
+TEST_F(ArchersReach, WhatAGunBecomesReachesAsFar) {
+    const auto rangeOf = [](const std::string& id) {
+        return Load<TowerDataSO>("SO/Towers/" + id)->AttackRange;
+    };
+    const std::vector<std::string> guns = MembersOf(Family::Guns);
+    const auto trial = [&](const std::string& id) -> std::string {
+        for (const std::string& part : Load<TowerDataSO>("SO/Towers/" + id)->CombFormula)
+            if (std::ranges::count(guns, part) > 0 && rangeOf(part) > rangeOf(id))
+                return Format("reaches {0} tiles, and {1} did {2}", rangeOf(id), part, rangeOf(part));
+        return "";
+    };
+    const FamilyException exceptions[] = {{"T_BloodySaw", "a larger blade flies less far"},
+                                          {"T_HeavyBloodWheel", "a larger blade flies less far"},
+                                          {"T_GlassBloodSaw", "a larger blade flies less far"},
+                                          {"T_FrostAssaultCannon", "it has the range of its rifle"}};
+    EXPECT_EQ(FaultsAmong(guns, trial, exceptions), "");
+}
+
 }  // namespace
 }  // namespace game
