@@ -257,6 +257,7 @@ std::int32_t SpikeTargetRegistry::SetNamedStack(SceneObject* owner, std::string_
     const std::int32_t change = ChangeRuntimeStack(*spikes, std::max(0, stacks) - named);
     named += change;
     if (named < 1) spikes->NamedRuntimeStacks.Remove(source);
+    if (change != 0) namedStacksChanged.Raise(spikes->OwnerUnit.Get());
     return change;
 }
 

@@ -62,6 +62,9 @@ public:
 
     explicit SpikeTargetRegistry(const StatusSession& session) : session_(session) {}
 
+    // By SetNamedStack, which needs no change of the links.
+    Event<const FieldItem*> namedStacksChanged;
+
     // A registration for another entity begins anew.
     SpikeTargetRegistration& Ensure(SceneObject& targetObject, EntityHandle entity);
     // Null unless it belongs to the object's present entity.

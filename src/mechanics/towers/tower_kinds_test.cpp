@@ -16,6 +16,8 @@
 #include "seeds/seed_manager.h"
 #include "skills/missing_skill_runtime.h"
 #include "testing/play_mechanisms.h"
+#include "testing/play_skills.h"
+#include "testing/play_units.h"
 
 #include <set>
 
@@ -324,19 +326,32 @@ TEST_F(TowerKinds, AGoldenWallDropsCoinsWhenItIsHit) {
     EXPECT_EQ(CoinManager::Instance()->Coin(), 3);
 }
 
+static std::int32_t SpikesOn(const FieldItem& unit) {
+    std::int32_t stacks = 0, damage = 0;
+    SpikeHostQuery::TryGetState(&unit.Object(), stacks, damage);
+    return stacks;
+}
+
+// It went into the fight without those of the neighbor that had been set down last.
+TEST_F(TowerKinds, ABrambleDrinkerTakesOnTheSpikesThatASkillGivesItsNeighbors) {
+    GrantSkill(*this, "S_Barricade");
+    const TowerBase& drinker = PutTower(*this, "T_ThornSiphoner", {1, 2});
+    Run(0.2);
+    const std::int32_t alone = SpikesOn(drinker);
+    const GeneBase& neighbor = PutGene(*this, "P_Scope", {0, 2});
+    Run(0.2);
+    ASSERT_GT(SpikesOn(neighbor), 0);
+    EXPECT_EQ(SpikesOn(drinker), alone + SpikesOn(neighbor));
+}
+
 TEST_F(TowerKinds, SpikesGrowFromArmorTagsAndOtherSpikes) {
-    const auto spikes = [](const FieldItem& unit) {
-        std::int32_t stacks = 0, damage = 0;
-        SpikeHostQuery::TryGetState(&unit.Object(), stacks, damage);
-        return stacks;
-    };
     TowerBase& thorns = Tower({"T_ThornsWall", "3,10,1"}, kBeside);
     Tower({"T_ThornRevolve", "4"}, kAbove);
     const TowerBase& siphoner = Tower({"T_ThornSiphoner", "2"});
     Tower({"T_ThornSiphoner", "2"}, {1, 0});
-    EXPECT_EQ(spikes(siphoner), 2 + 3 + 4);
+    EXPECT_EQ(SpikesOn(siphoner), 2 + 3 + 4);
     thorns.AddArmor(25);
-    EXPECT_EQ(spikes(thorns), 5);
+    EXPECT_EQ(SpikesOn(thorns), 5);
     ClearField();
 
     TowerBase& havoc = Wall("T_ThornHavoc", "2,2.5,1,0,0,0,0");

@@ -151,6 +151,11 @@ void Binding::RefreshTowerSpike() {
                          Config.spikeArmorGainPerStep);
 }
 
+// A skill gives them a moment after the links have changed.
+void Binding::OnNeighborSpikesChanged(const FieldItem* item) {
+    if (Tower && Tower->HasLink(item)) RefreshTowerSpike();
+}
+
 std::int32_t Binding::ResolveSiphonedNeighborSpikeStack() const {
     std::int32_t sum = 0;
     ForEachAdjacent([&](FieldItem& item) {

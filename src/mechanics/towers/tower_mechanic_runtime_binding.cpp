@@ -89,6 +89,9 @@ void Binding::Activate() {
         subscriptions_.Add(GeneBase::OnRewardChanged.Subscribe(onPriceChanged));
     }
 
+    if (Is(Kind::SpikeSiphoner))
+        Listen(Services().Spikes()->namedStacksChanged, &Binding::OnNeighborSpikesChanged);
+
     if (TowerAttackSolver_Bullet* solver = Solver()) ActivateAttackMechanic(*solver);
     RefreshTowerSpike();
     if (IsFissionWallKind()) ActivateFissionWall();

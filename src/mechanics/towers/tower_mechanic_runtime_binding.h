@@ -220,6 +220,7 @@ private:
     void ReleaseAttackMechanic();
     void RefreshIntervalDecorator();
     void RefreshTowerSpike();
+    void OnNeighborSpikesChanged(const FieldItem* item);
     std::int32_t ResolveSiphonedNeighborSpikeStack() const;
     void OnTowerAttack();
     void ActivateSeedsInRange();
