@@ -32,6 +32,7 @@
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
 #include "skills/dragon/dragon_skill_runtime.h"
+#include "skills/loot/skill_spawn_kit.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/finger.h"
@@ -195,6 +196,30 @@ TEST_F(Modes, RecipesNeedNothingThatTheModeNeverSells) {
         }
         EXPECT_THAT(results, ::testing::ElementsAre(made));
     }
+}
+
+TEST_F(Modes, AChestOfAPureRunHoldsNoCardForWhatItNeverSells) {
+    const auto offered = [] {
+        std::set<std::string> ids;
+        for (const char* id : {"S_BulletproofChip", "S_DamagedSensor", "S_GoldenArmor", "S_PureWater",
+                               "S_StarDust", "S_UnbreakableMirror", "S_Amber", "S_HedgehogSkin", "S_Kunai",
+                               "S_PressedBrick", "S_RustyKnife", "S_SeaUrchin"})
+            if (SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord(id))) ids.insert(id);
+        return ids;
+    };
+    StartRun(EGameMode::Standard);
+    const std::set<std::string> all = offered();
+    EXPECT_EQ(all.size(), 12);
+    SaveManager::Instance()->DeleteAutoSave();
+    StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "P_CoinAmulet", "P_Scope", "T_Revolver"});
+    EXPECT_THAT(offered(), ::testing::ElementsAre("S_GoldenArmor"));
+    QuitAndContinue();
+    EXPECT_THAT(offered(), ::testing::ElementsAre("S_GoldenArmor"));
+    // A bottle and a weight make tempered glass.
+    SaveManager::Instance()->DeleteAutoSave();
+    StartRun(EGameMode::Pure, {"P_GlassBottle", "P_Weight", "P_ElectronicScale", "P_CoinAmulet",
+                               "P_DiamondCoating", "P_BlackHoleDriver", "P_GlassCoating", "T_SapphireWall"});
+    EXPECT_EQ(offered(), all);
 }
 
 // A round draws some ranks only, so of mixed picks the same few would lie there for ever.

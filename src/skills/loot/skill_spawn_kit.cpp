@@ -1,6 +1,7 @@
 #include "skills/loot/skill_spawn_kit.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "economy/items_to_be_had.h"
 #include "economy/shop_item_pool.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
@@ -72,14 +73,33 @@ SkillDataList TokensNotOwned() {
     return SkillSpawnKit::ApplyRuntimeSkillFilters(std::move(tokens));
 }
 
-// The medal quickens only guns in her hands: her wand is one, and so is what a survivor holds. The tube needs
-// a pot.
+// Cards that are about a single item.
+constexpr std::pair<std::string_view, const char*> kItemOfCard[] = {
+    {"S_BulletproofChip", "P_TemperedGlass"}, {"S_DamagedSensor", "P_ElectronicScale"},
+    {"S_GoldenArmor", "P_CoinAmulet"},        {"S_ManaTube", "P_GoldenAlchemicPot"},
+    {"S_PureWater", "P_DiamondCoating"},      {"S_StarDust", "P_BlackHoleDriver"},
+    {"S_UnbreakableMirror", "P_GlassCoating"}};
+constexpr std::string_view kCardsForWalls[] = {"S_Amber",        "S_HedgehogSkin", "S_Kunai",
+                                               "S_PressedBrick", "S_RustyKnife",   "S_SeaUrchin"};
+
+bool CanHaveWalls() {
+    ItemsToBeHad items;
+    return std::ranges::any_of(GameBlackBoard::TowersSO, [&](const auto& tower) {
+        return tower.second->IsWall > 0 && items.Contain(tower.first);
+    });
+}
+
+// What a card is about may be locked, or not among the picks of a pure run. The medal quickens only guns in
+// her hands: her wand is one, and so is what a survivor holds.
 bool HelpsNobody(const SkillDataSO& record) {
-    if (record.ID == "S_ManaTube") {
+    const std::string_view id = record.ID;
+    const auto* named = std::ranges::find(kItemOfCard, id, [](const auto& row) { return row.first; });
+    if (named != std::end(kItemOfCard)) {
         const ShopItemPool* pool = SkillSpawnKit::GetShopItemPool();
-        return pool && !pool->IsItemUnlocked("P_GoldenAlchemicPot");
+        return pool && !(pool->IsItemUnlocked(named->second) && ItemsToBeHad().Contain(named->second));
     }
-    if (record.ID != "S_AtrocityMedal") return false;
+    if (std::ranges::find(kCardsForWalls, id) != std::end(kCardsForWalls)) return !CanHaveWalls();
+    if (id != "S_AtrocityMedal") return false;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     const World* world = World::TryCurrent();
     return world && !world->FindFirst<TowerWeapon>(true) &&

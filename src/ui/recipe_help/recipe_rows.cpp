@@ -2,13 +2,11 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "core/helpers/game_utils.h"
-#include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/item_record.h"
-#include "economy/shop_item_pool.h"
+#include "economy/items_to_be_had.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 namespace game {
@@ -27,38 +25,6 @@ bool IsHiddenRecipeItem(const std::string& id) {
 bool ShouldShowRecipe(const CombinableData& recipe) {
     return !IsHiddenRecipeItem(recipe.targetID) && std::ranges::none_of(recipe.sourceIDs, IsHiddenRecipeItem);
 }
-
-// Some modes sell only a part of the items. The player can also get what is made of those, and may have been
-// given others.
-class ItemsToBeHad {
-public:
-    explicit ItemsToBeHad(const CombinationManager& combinations)
-        : combinations_(combinations), pool_(ShopItemPool::TryFind()) {}
-
-    bool Contain(const std::string& id) {
-        if (!pool_ || pool_->PassesRuntimeItemFilters(id)) return true;
-        // A recipe that leads back to its own result makes nothing.
-        const auto [known, isNew] = known_.try_emplace(id, false);
-        if (!isNew) return known->second;
-        return known_[id] = IsOwned(id) || CanBeMade(id);
-    }
-
-private:
-    bool IsOwned(const std::string& id) const {
-        return std::ranges::any_of(combinations_.PlayerTakenUnits,
-                                   [&](const auto& unit) { return unit && unit->ID() == id; });
-    }
-    bool CanBeMade(const std::string& id) {
-        return std::ranges::any_of(combinations_.GetRelatedRecipes(id), [&](const CombinableData* recipe) {
-            return recipe->targetID == id &&
-                   std::ranges::all_of(recipe->sourceIDs, [this](const auto& part) { return Contain(part); });
-        });
-    }
-
-    const CombinationManager& combinations_;
-    const ShopItemPool* pool_;
-    std::map<std::string, bool> known_;
-};
 
 // Those of all its items, in order and each once.
 std::vector<EItemTag> BuildRecipeTags(std::span<const std::string> ids) {
@@ -121,7 +87,7 @@ RecipeRows BuildRecipeRows(const std::string& itemId) {
     RecipeRows rows;
     const auto* combinations = CombinationManager::TryGetExisting();
     if (!combinations) return rows;
-    ItemsToBeHad items(*combinations);
+    ItemsToBeHad items;
     const auto isThere = [&](const std::string& id) { return id == itemId || items.Contain(id); };
     for (const CombinableData* recipe : combinations->GetRelatedRecipes(itemId))
         if (ShouldShowRecipe(*recipe) && std::ranges::all_of(recipe->sourceIDs, isThere))
