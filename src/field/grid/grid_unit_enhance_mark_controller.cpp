@@ -143,6 +143,8 @@ struct SpecialMarks {
     bool needsCharge = false;
     // It does so whenever the item above it has charged, and never without one.
     bool answersChargeAbove = false;
+    // It makes its neighbors act as if destroyed, and most have nothing to do then.
+    bool setsOff = false;
 };
 
 constexpr SpecialMarks kSpecialMarks[] = {
@@ -182,6 +184,7 @@ constexpr SpecialMarks kSpecialMarks[] = {
      .leavesOutItsKind = true,
      .needsCharge = true},
     {.id = "P_Resonator", .needsCharge = true, .answersChargeAbove = true},
+    {.id = "P_ChainedDetonator", .setsOff = true},
 };
 
 SpecialMarks SpecialMarksOf(std::string_view id) {
@@ -214,6 +217,15 @@ bool CanBeCritical(const GridUnit& unit) {
            (tower->ReadPropertyValue(EUnitProperty::CriHitRate) > 0 ||
             (tower->Services() && tower->Services()->LinkedProjectiles()->TargetHasProvider(
                                       &tower->Object(), LinkedProjectileRuleKind::CriticalOnFrozen)));
+}
+
+// Traps that wear out strike or grow then, and a brittle thorn gives away its spikes.
+bool ActsWhenDestroyed(const MarkedUnit& unit) {
+    const auto says = [&](MechanismExplanationType word) {
+        return unit.tower && Holds(unit.tower->MechanismExplanationTypes, word);
+    };
+    return unit.id == "P_GlitchyThorn" ||
+           (says(MechanismExplanationType::Trap) && says(MechanismExplanationType::Fragile));
 }
 
 // A gun that loads before each shot, or a charm that charges.
@@ -392,6 +404,7 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
         (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)) ||
         (SpecialMarksOf(source.id).addsTo && !Does(targetUnit, *SpecialMarksOf(source.id).addsTo)) ||
         (SpecialMarksOf(source.id).leavesOutItsKind && source.id == target.id) ||
+        (SpecialMarksOf(source.id).setsOff && !ActsWhenDestroyed(target)) ||
         (SpecialMarksOf(source.id).needsCharge && !Charges(targetUnit)) ||
         (SpecialMarksOf(source.id).answersChargeAbove && !HasChargeAbove(sourceUnit, isDragged)))
         return false;

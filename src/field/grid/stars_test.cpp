@@ -363,6 +363,39 @@ TEST_F(Stars, OfACrownThatFacesTwoGunsAreLitOnTheOneThatItHelps) {
     }
 }
 
+// What differs once the detonator has lost a fifth of its health, for the neighbour, for whom a thorn arms
+// and for an enemy beside them.
+TEST_F(Stars, OfAChainDetonatorAreLitWhereItSetsSomethingOff) {
+    const auto trial = [&](const std::string& id) -> std::string {
+        std::string outcomes[2];
+        bool isLit = false;
+        for (const bool isHurt : {false, true}) {
+            const UnwatchedTime quick(*this);
+            StartOnOpenBoard(*this);
+            GridUnit& neighbour = PutUnit(*this, id, {2, 5});
+            GridUnit& detonator = PutUnit(*this, "P_ChainedDetonator", {2, 4});
+            const GridUnit& armed = PutUnit(*this, "T_SapphireWall", {0, 5});
+            isLit = IsLit(detonator, neighbour);
+            StartQuietFight(*this);
+            CeaseFire(*this);
+            const EnemyBase& enemy = PutDummy(
+                *this, NearestPlaceToStand(*this, neighbour.GetPosition(), {0, 1}) + Vector2{0, 0.3f});
+            if (isHurt) Hurt(detonator.Get<FieldItem>(), 5);
+            Step();
+            outcomes[isHurt] =
+                Format("{0} {1} ", enemy.Health(), ReadNumbers(armed.Get<FieldItem>())["spikes"]);
+            for (const char* number : {"Atk", "health", "spikes"})
+                outcomes[isHurt] += ReadNumbers(neighbour.Get<FieldItem>())[number] + " ";
+        }
+        const bool isSetOff = outcomes[0] != outcomes[1];
+        return isLit == isSetOff ? "" : isLit ? "it is lit, and nothing happens" : "it is dull, but set off";
+    };
+    const std::vector<std::string> items{
+        "T_Pistol",       "T_BasicMine",   "T_BerserkMine", "T_ChainTerminator", "T_FracturedSpike",
+        "T_MartyrSpikes", "T_RustySpikes", "T_IceWall",     "P_GlitchyThorn",    "P_Spring"};
+    EXPECT_EQ(FaultsAmong(items, trial), "");
+}
+
 TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
     // Armor with time, and protection from a hit.
     const auto describe = [&](const char* obstacle) {
