@@ -642,6 +642,24 @@ TEST_F(Dragging, ADoubleClickPutsDownWhatADropHasPutIntoTheHand) {
         }
 }
 
+// The second half would push it back at once.
+TEST_F(Dragging, ADoubleClickOnAnotherUnitTakesItsPlace) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_ShotGun", {5, 1});
+    PutUnit(*this, "T_AK47", {8, 6});
+    Drag(Handle(PutUnit(*this, "T_GrenadeLauncher", {1, 1})), AimAtCell({6, 1}));
+    Run(0.5);
+    ASSERT_TRUE(Hand().IsHoldingUnit());
+    MoveTo(AimAtCell({8, 6}));
+    for (int click = 0; click < 2; ++click) {
+        PressKey(key::kMouse0);
+        Run(0.1);
+    }
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({8, 6})), "T_ShotGun");
+    Click(AimAtCell({8, 3}));
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({8, 3})), "T_AK47");
+}
+
 TEST_F(Dragging, WhoHasPutDownWhatADropPushedOutCanDragTheNextUnitAtOnce) {
     StartOnOpenBoard(*this);
     PutUnit(*this, "T_ShotGun", {5, 1});

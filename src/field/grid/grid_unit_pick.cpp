@@ -29,11 +29,26 @@ constexpr double kRepickGuard = 0.2;
 constexpr float kLeastMove = 0.01f;
 constexpr Color kPickedTint{0.5f, 0.5f, 0.5f, 1};
 
-// Unscaled times. Until the second one a press is the other half of a double click that has put a unit down:
-// it can begin a drag, but as a click it would pick up again what it hits.
-double _globalSuppressClickPickUntilTime = -1, _doubleClickUntilTime = -1;
-REGISTER_HOOK(ProcessStage::Reset, "GridUnitPick",
-              [] { _globalSuppressClickPickUntilTime = _doubleClickUntilTime = -1; });
+// Unscaled time.
+double _globalSuppressClickPickUntilTime = -1;
+
+// The click that has put down a unit which a drop had pushed into the hand. Until then, in unscaled time, a
+// press in the same place is its second half.
+struct PutDownClick {
+    double untilTime = -1;
+    Vector3 place;
+} putDownClick;
+
+REGISTER_HOOK(ProcessStage::Reset, "GridUnitPick", [] {
+    _globalSuppressClickPickUntilTime = -1;
+    putDownClick = {};
+});
+
+bool IsDoubleClick(const FrameClock& clock) {
+    constexpr float kSamePlacePixels = 10;
+    return clock.UnscaledTime() - static_cast<double>(InputHelper::HeldSeconds()) < putDownClick.untilTime &&
+           Distance(InputHelper::InputPosition(), putDownClick.place) < kSamePlacePixels;
+}
 
 bool IsSuppressed(const FrameClock& clock) {
     return clock.UnscaledTime() < _globalSuppressClickPickUntilTime;
@@ -157,9 +172,8 @@ void GridUnit::OnOverlayMouseUp() {
     if (!wasPressing || isClickFollowMode) return;
     if (std::exchange(_dragPicked, false)) return Place();
 
-    const double pressTime = Clock().UnscaledTime() - static_cast<double>(InputHelper::HeldSeconds());
     const bool isClick = !wasLongPress && PointerTravel() < dragStartDistanceThreshold &&
-                         InputHelper::HeldSeconds() <= clickMaxDuration && pressTime >= _doubleClickUntilTime;
+                         InputHelper::HeldSeconds() <= clickMaxDuration && !IsDoubleClick(Clock());
     if (isClick && SupportsClickToFollow() && !_touchPress && Clock().Time() - _lastPlaceTime >= kRepickGuard)
         ClickPick();
 }
@@ -172,8 +186,11 @@ void GridUnit::OnUpdate() {
         if (Clock().Frame() <= _clickPickEnterFrame) return;
         SetGlobalSuppressClickPick();
     } else if (!_dragPicked) {
-        // A drop had pushed it into the hand, where it hung without a button.
-        _doubleClickUntilTime = Clock().UnscaledTime() + static_cast<double>(CLICK_PICK_SUPPRESS_DURATION);
+        // A drop had pushed it into the hand, where it hangs without a button. The first click may have
+        // pushed this one out in its turn.
+        if (IsDoubleClick(Clock())) return;
+        putDownClick = {Clock().UnscaledTime() + static_cast<double>(CLICK_PICK_SUPPRESS_DURATION),
+                        InputHelper::InputPosition()};
     }
     Place();
 }
