@@ -5,9 +5,11 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
 #include "field/physics2d/light_physics_system.h"
 #include "player/bullet_interception.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "skills/skill_event_manager.h"
 
 namespace game {
@@ -102,6 +104,10 @@ void PlayerTouchTrigger::OnUpdate() {
     for (const auto& [object, type] : touches)
         if (object && object->IsActive())
             SkillEventManager::TriggerSkillEvent(type, Ref(object->Transform()));
+    // All colliders of a gun in her hands are off, and yet she touches it.
+    const SurvivorWeaponSlot* hands = SurvivorWeaponSlot::Current();
+    if (const TowerBase* held = hands ? hands->HeldTower() : nullptr)
+        SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnItemTouched, Ref(held->Transform()));
 }
 
 void PlayerTouchTrigger::GetActiveTouchTargets(std::vector<Ref<SceneObject>>& results) {

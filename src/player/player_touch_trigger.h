@@ -15,7 +15,7 @@ class LightCircleCollider2D;
 class PlayerController;
 
 // A circle a little wider than the princess. In combat it tells the skills, in every frame, of each tower,
-// gene and enemy inside it.
+// gene and enemy inside it, and of the gun in a survivor's hands.
 class PlayerTouchTrigger final : public Component {
 public:
     bool dispatchSkillEvents = true;

@@ -536,8 +536,8 @@ TEST_F(Modes, SkillsForWhatThePrincessTouchesReachASurvivorsGun) {
         return std::vector{Stat(gun), Stat(gun, EUnitProperty::AttackSpeed), Weight(gun),
                            static_cast<float>(gun.Armor())};
     };
-    for (const char* id : {"S_EdibleOil", "S_IronHourglass", "S_TurtleShell", "S_CementBucket",
-                           "S_SilverThread", "S_PlumbBob"}) {
+    for (const char* id :
+         {"S_IronHourglass", "S_TurtleShell", "S_CementBucket", "S_SilverThread", "S_PlumbBob"}) {
         SCOPED_TRACE(id);
         const std::vector<float> before = numbers(held);
         Skill& skill = GrantSkill(*this, id);
@@ -548,6 +548,18 @@ TEST_F(Modes, SkillsForWhatThePrincessTouchesReachASurvivorsGun) {
         EXPECT_NE(numbers(held), before);
         EXPECT_EQ(numbers(held), numbers(standing));
     }
+}
+
+TEST_F(Modes, EdibleOilQuickensASurvivorsGunWhileSheTouchesNothingElse) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_Pistol");
+    StartEmptyFight(*this);
+    Princess().TeleportTo({-7, 0});
+    const TowerBase& gun = *Ref(Slot().HeldTower());
+    const float usual = Stat(gun, EUnitProperty::AttackSpeed);
+    GrantSkill(*this, "S_EdibleOil");
+    Run(0.5);
+    EXPECT_GT(Stat(gun, EUnitProperty::AttackSpeed), usual);
 }
 
 TEST_F(Modes, ASurvivorsGunStandsBesideNothingWhereverSheWalks) {
