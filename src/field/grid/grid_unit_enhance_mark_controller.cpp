@@ -5,6 +5,7 @@
 #include "combat/content/towers/tower_mechanism_definition.h"
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/statuses/gameplay_tooltip_service.h"
+#include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "core/vocabulary/item_family.h"
 #include "economy/shop_grid_unit.h"
@@ -145,6 +146,8 @@ struct SpecialMarks {
     bool answersChargeAbove = false;
     // It makes its neighbors act as if destroyed, and most have nothing to do then.
     bool setsOff = false;
+    // It only sharpens spikes.
+    bool needsSpikes = false;
 };
 
 constexpr SpecialMarks kSpecialMarks[] = {
@@ -185,6 +188,7 @@ constexpr SpecialMarks kSpecialMarks[] = {
      .needsCharge = true},
     {.id = "P_Resonator", .needsCharge = true, .answersChargeAbove = true},
     {.id = "P_ChainedDetonator", .setsOff = true},
+    {.id = "P_SpearHead", .needsSpikes = true},
 };
 
 SpecialMarks SpecialMarksOf(std::string_view id) {
@@ -226,6 +230,18 @@ bool ActsWhenDestroyed(const MarkedUnit& unit) {
     };
     return unit.id == "P_GlitchyThorn" ||
            (says(MechanismExplanationType::Trap) && says(MechanismExplanationType::Fragile));
+}
+
+// Those that it has, or will have in a fight from a brittle thorn.
+bool HasSpikes(const GridUnit& unit) {
+    const auto* item = unit.TryGet<FieldItem>();
+    std::int32_t stacks = 0, damage = 0;
+    if (!item) return false;
+    if (SpikeHostQuery::TryGetState(&item->Object(), stacks, damage) && stacks > 0) return true;
+    return std::ranges::any_of(item->links, [](const Ref<ILinkable>& link) {
+        const auto* charm = dynamic_cast<const GeneBase*>(link.Get());
+        return charm && charm->ContentId() == "P_GlitchyThorn";
+    });
 }
 
 // A gun that loads before each shot, or a charm that charges.
@@ -404,6 +420,7 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
         (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)) ||
         (SpecialMarksOf(source.id).addsTo && !Does(targetUnit, *SpecialMarksOf(source.id).addsTo)) ||
         (SpecialMarksOf(source.id).leavesOutItsKind && source.id == target.id) ||
+        (SpecialMarksOf(source.id).needsSpikes && !HasSpikes(targetUnit)) ||
         (SpecialMarksOf(source.id).setsOff && !ActsWhenDestroyed(target)) ||
         (SpecialMarksOf(source.id).needsCharge && !Charges(targetUnit)) ||
         (SpecialMarksOf(source.id).answersChargeAbove && !HasChargeAbove(sourceUnit, isDragged)))

@@ -396,6 +396,24 @@ TEST_F(Stars, OfAChainDetonatorAreLitWhereItSetsSomethingOff) {
     EXPECT_EQ(FaultsAmong(items, trial), "");
 }
 
+TEST_F(Stars, OfASpearheadAreLitWhereThereAreSpikesToSharpen) {
+    StartOnOpenBoard(*this);
+    for (const char* id : {"T_Pistol", "T_SapphireWall", "T_ThornsWall", "P_Spring", "P_IronThorn"})
+        for (const char* other : {"P_Scope", "P_IronThorn"}) {
+            GridUnit& item = PutLinked(id, {2, 5});
+            GridUnit& thorn = PutLinked(other, {2, 6});
+            const auto spikes = [&] { return ReadNumbers(item.Get<FieldItem>())["spikes"]; };
+            const std::string before = spikes();
+            GridUnit& spear = PutLinked("P_SpearHead", {2, 4});
+            EXPECT_EQ(IsLit(spear, item), spikes() != before) << id << " with " << other;
+            for (GridUnit* unit : {&item, &thorn, &spear}) Remove(*unit);
+        }
+    // This thorn gives its spikes in the fight.
+    const GridUnit& gun = PutLinked("T_Pistol", {2, 5});
+    PutLinked("P_GlitchyThorn", {2, 6});
+    EXPECT_TRUE(IsLit(PutLinked("P_SpearHead", {2, 4}), gun));
+}
+
 TEST_F(Stars, TellTheTruthOfCharmsThatGiveWithoutALink) {
     // Armor with time, and protection from a hit.
     const auto describe = [&](const char* obstacle) {
