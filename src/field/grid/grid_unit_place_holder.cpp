@@ -27,6 +27,7 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
 #include "presentation/audio/audio_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 
 namespace game {
 
@@ -321,7 +322,9 @@ void GridUnitPlaceHolder::UpdateDragVelocity() {
 }
 
 void GridUnitPlaceHolder::UpdateDragUnitPos() {
-    if (IsAimedAtPrincess() || CheckCanStore()) {
+    const GridUnit* coated = CheckIsCoating(selectedUnit.Get()) ? FindCoatingTargetFromDrag() : nullptr;
+    const bool isForHerGun = coated && SurvivorWeaponSlot::IsHeld(&coated->Object());
+    if (IsAimedAtPrincess() || isForHerGun || CheckCanStore()) {
         // She or the box takes it, whatever the tiles under it would do.
         ClearTargets();
         targetPos = modifiedMousePos();

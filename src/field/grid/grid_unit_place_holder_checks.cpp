@@ -10,8 +10,10 @@
 #include "engine/base/scratch_list.h"
 #include "engine/bodies/bodies.h"
 #include "engine/bodies/collider.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "field/entities/entity_with_data.h"
+#include "field/entities/tower_base.h"
 #include "field/entities/unit.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
@@ -50,6 +52,19 @@ bool HoldsRefusedCoating(const GridUnitPlaceHolder& hand) {
     const auto* entity = target ? target->TryGet<EntityWithData>() : nullptr;
     const GameplayCoatingService* coatings = entity ? entity->Coatings() : nullptr;
     return coatings && !coatings->CanApplyCoating(*target, GridUnitPlaceHolder::GetCoatingID(coating));
+}
+
+// A survivor's gun, where the pointer is over it or over her.
+GridUnit* FindGunInHandsAt(Vector2 pointer) {
+    const SurvivorWeaponSlot* slot =
+        SurvivorWeaponSlot::IsSurvivorMode() ? SurvivorWeaponSlot::Current() : nullptr;
+    const TowerBase* held = slot ? slot->HeldTower() : nullptr;
+    if (!held) return nullptr;
+    const Bounds gun = held->BaseVisualRenderer()->Bounds();
+    const Vector3 least = gun.Min(), most = gun.Max();
+    const bool isOverGun =
+        pointer.x >= least.x && pointer.x <= most.x && pointer.y >= least.y && pointer.y <= most.y;
+    return isOverGun || slot->IsPointerOverPlayer() ? held->gridUnit.Get() : nullptr;
 }
 
 }  // namespace
@@ -265,7 +280,7 @@ GridUnit* GridUnitPlaceHolder::FindCoatingTargetFromDrag() const {
             kind == GridUnitType::Path || kind == GridUnitType::Tower || kind == GridUnitType::Prop;
         if (takesCoating && !HoldsEventObjective(*tile)) return tile->gridUnit.Get();
     }
-    return nullptr;
+    return FindGunInHandsAt(modifiedMousePos());
 }
 
 std::string GridUnitPlaceHolder::GetGridUnitLinkedID(const GridUnit* unit) {

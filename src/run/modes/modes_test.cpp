@@ -40,6 +40,7 @@
 #include "testing/play_camp.h"
 #include "testing/play_difficulty.h"
 #include "testing/play_mechanisms.h"
+#include "testing/play_next_run.h"
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
@@ -455,6 +456,25 @@ TEST_F(Modes, ASurvivorChangesHerGunWhileCharmsStandBesideTheDragon) {
     HandOver("T_ShotGun");
     EXPECT_EQ(HeldId(), "T_ShotGun");
     EXPECT_EQ(StoredCount(), 1u);
+}
+
+// It says "Drop it on a gun", and hers is one.
+TEST_F(Modes, ASurvivorsGunIsCoatedInHerHands) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_Pistol");
+    const float usual = Stat(*Slot().HeldTower());
+    for (const bool isCoatedAlready : {false, true}) {
+        Find<CoinManager>().SetCoin(20);
+        StockShop(*this, {"P_AlloyCoating"});
+        Drag(*ShopSlotAt(0).GridUnit(), Slot().HeldTower()->BaseVisualRenderer()->Object());
+        Run(0.5);
+        EXPECT_EQ(Find<CoinManager>().Coin() == 20, isCoatedAlready);
+    }
+    const float coated = Stat(*Slot().HeldTower());
+    EXPECT_GT(coated, usual);
+    SaveAndContinueInShop(*this);
+    ASSERT_EQ(HeldId(), "T_Pistol");
+    EXPECT_FLOAT_EQ(Stat(*Slot().HeldTower()), coated);
 }
 
 TEST_F(Modes, AFingerGivesHerTheGunThatItHoldsOverHerAndATremblingTapLeavesItThere) {
