@@ -154,7 +154,7 @@ std::vector<FamilyException> CharmsThatNeedMore() {
         {"it needs critical hits", {"P_CrystalKnot"}},
         {"it needs kills by explosions", {"P_FragGrenade"}},
         {"it needs shots that reach the edge of the field",
-         {"P_IronRuler", "P_ToxicRicochet", "P_TriangleRuler"}},
+         {"P_IronRuler", "P_SagePaddle", "P_ToxicRicochet", "P_TriangleRuler"}},
         {"it needs phantoms", {"P_PhantomRecycler", "P_PhantomWeight", "P_ShadowClip", "P_ShadowRefraction"}},
         {"it needs sheep", {"P_SheepShears", "P_ShepherdsBell"}},
         {"it needs spikes", {"P_SpearHead"}},

@@ -69,9 +69,9 @@ std::vector<std::string> FightOn(std::uint64_t board) {
 std::string FightBehind(const std::string& window, std::uint64_t board) {
     GameDriver game;
     StartFightOn(game, board);
-    const double end = game.World().Clock().Time() + 7;
+    const double end = game.World().Clock().Time() + 8;
     // The picture settles in real time, and some beams turn round at its edge.
-    game.Run(3);
+    game.Run(4);
     if (!window.empty()) {
         game.Click(game.Find(window));
         game.Run(2);
