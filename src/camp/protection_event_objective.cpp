@@ -53,6 +53,11 @@ std::optional<Vector3> ViewportPositionOf(const Component& component) {
     return camera ? std::optional(camera->WorldToViewport(component.Transform().Position())) : std::nullopt;
 }
 
+bool IsOutsideScreen(const Component& component) {
+    const std::optional<Vector3> place = ViewportPositionOf(component);
+    return place && std::max(std::abs(place->x - 0.5f), std::abs(place->y - 0.5f)) > 0.5f + kScreenMargin;
+}
+
 }  // namespace
 
 bool EventObjectiveGridUnit::ConfigureRuntime(GridCellsShape shape) {
@@ -235,13 +240,8 @@ void ProtectionEventObjective::BeginSuccessExit() {
                                    : RunOff(direction, SuccessExitSpeed, kSuccessExitTimeout));
 }
 
-bool ProtectionEventObjective::IsOutsideScreen() const {
-    const std::optional<Vector3> place = ViewportPositionOf(*this);
-    return place && std::max(std::abs(place->x - 0.5f), std::abs(place->y - 0.5f)) > 0.5f + kScreenMargin;
-}
-
 Routine ProtectionEventObjective::RunOff(Vector3 direction, float speed, float longestSeconds) {
-    for (float seconds = 0; seconds < longestSeconds && !IsOutsideScreen();
+    for (float seconds = 0; seconds < longestSeconds && !IsOutsideScreen(*this);
          seconds += Clock().UnscaledDelta()) {
         co_await NextFrame();
         Transform().Translate(direction * (speed * Clock().UnscaledDelta()));
@@ -249,9 +249,11 @@ Routine ProtectionEventObjective::RunOff(Vector3 direction, float speed, float l
     World().Destroy(Object());
 }
 
+// The controls are locked until it is gone, so it takes no step that nobody sees.
 Routine ProtectionEventObjective::HopOff(Vector3 direction) {
-    co_await presentationView_->MoveHoppingTo(Transform().Position() + direction * kSuccessExitDistance,
-                                              SuccessExitSpeed);
+    const RoutineHandle hop = StartRoutine(presentationView_->MoveHoppingTo(
+        Transform().Position() + direction * kSuccessExitDistance, SuccessExitSpeed));
+    while (hop.IsRunning() && !IsOutsideScreen(*presentationView_)) co_await NextFrame();
     World().Destroy(Object());
 }
 

@@ -70,7 +70,6 @@ private:
     void ReleaseGrid();
     // Answers the way to the nearer side of the screen.
     Vector3 LeaveBoard();
-    bool IsOutsideScreen() const;
     Routine RunOff(Vector3 direction, float speed, float longestSeconds);
     Routine HopOff(Vector3 direction);
 

@@ -150,10 +150,15 @@ TEST_F(Rescue, WhoLivesThroughTwoFightsJoinsTheCamp) {
     EXPECT_TRUE(InRunEventPersistence::IsNpcRescued("BlackSmith"));
     EXPECT_TRUE(InRunEventPersistence::IsAssistantRobotAvailable());
     EXPECT_EQ(Outcome(), InRunEventLifecycle::Succeeded);
-    ASSERT_TRUE(RunUntil([&] { return !smith; }, 30));
-    Run(0.5);
+    const Rect screen{0, 0, 1280, 720};
+    const auto hasLeftThePicture = [&] {
+        return !smith || !screen.Contains(Aim(*smith->PresentationView()).Pixel(World()));
+    };
+    ASSERT_TRUE(RunUntil(hasLeftThePicture, 30));
+    EXPECT_TRUE(RunUntil([] { return !GameplayInputGate::IsLocked(); }, 0.7))
+        << "She waits for somebody whom nobody sees, and clicks on the chests do nothing.";
+    EXPECT_FALSE(smith);
     EXPECT_EQ(UnitOnCell(cells[0]), nullptr);
-    EXPECT_FALSE(GameplayInputGate::IsLocked());
 }
 
 TEST_F(Rescue, OnlyMonstersHurtAndTheBeatenOneFlees) {
