@@ -1,5 +1,6 @@
 // What a text promises for all guns holds for those that fire beams, circling bullets and waves too.
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/black_board/unit_texts.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -236,6 +237,31 @@ TEST_F(EveryGun, HitsNoHarderWithCirclingBulletsInLongshotGloves) {
     GrantSkill(*this, "S_LongshotGloves", 3);
     Run(10);
     EXPECT_EQ(hardest, usual);
+}
+
+// Bullets that circle pass over whoever has come up to their gun, and its card has to tell that.
+TEST_F(EveryGun, HurtsWhoBitesItUnlessItsCardSaysThatItsBulletsStayAway) {
+    Fight();
+    EXPECT_EQ(
+        FaultsAmong(
+            Some({"T_MagFlowGun", "T_MagPolestar", "T_MagVortexCannon", "T_AstralAegis"}),
+            [&](const std::string& id) -> std::string {
+                TowerBase& gun = PutTower(*this, id, {1, 3});
+                gun.SetMaxHp(kDummyHealth);
+                gun.SetHp(kDummyHealth);
+                const Vector2 place = NearestPlaceToStand(*this, gun.Transform().Position().XY(), {-1, 0});
+                // Nothing ends a hero or turns it into a sheep, but it is thicker.
+                EnemyBase& biter = PutEnemy(*this, "B_SwordHero", place - Vector2{0.2f, 0});
+                biter.FillHpTo(kDummyHealth);
+                biter.Rb()->SetBodyType(LightBodyType::Static);
+                const bool staysAway =
+                    UnitTexts::Description(id).find("at the edge of its range") != std::string::npos;
+                const bool isHurt = RunUntil([&] { return HealthLost(biter) > 0; }, 10);
+                Remove(gun);
+                biter.Recycle();
+                return isHurt != staysAway ? "" : isHurt ? "hurts him" : "doesn't hurt him";
+            }),
+        "");
 }
 
 TEST_F(EveryGun, IsMadeFasterByEachCharmForAttackSpeed) {
