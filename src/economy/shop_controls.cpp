@@ -52,7 +52,7 @@ ShopSlot& ShopCostLabel::Slot() const {
 
 void ShopCostLabel::OnPointerEnter(PointerEvent*) {
     const auto* mouse = MouseInputManager::TryGetExisting();
-    if ((mouse && !mouse->GameplayInputEnabled()) || !Slot().ShopItem() || Slot().HasDiscount()) return;
+    if ((mouse && !mouse->GameplayInputEnabled()) || !Slot().ShopItem() || !Slot().CanBeLocked()) return;
     SetShown(lockMark, true);
     SetShown(tipLock, true);
     RefreshLockTipText();
@@ -65,7 +65,7 @@ void ShopCostLabel::OnPointerExit(PointerEvent*) {
 }
 
 void ShopCostLabel::OnClickLockButton() {
-    if (isShowTip_ && !Slot().HasDiscount()) RefreshLockTipText();
+    if (isShowTip_ && Slot().CanBeLocked()) RefreshLockTipText();
 }
 
 void ShopCostLabel::RefreshLockTipText() {

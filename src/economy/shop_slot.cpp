@@ -5,6 +5,7 @@
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
 #include "economy/item_record.h"
+#include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
@@ -196,8 +197,13 @@ void ShopSlot::ClearPurchasedItem() {
     ClearItem();
 }
 
+bool ShopSlot::CanBeLocked() const {
+    const auto* shop = ShopController::TryGetExisting();
+    return !hasDiscount_ && !(shop && shop->ForceAllDiscounts);
+}
+
 void ShopSlot::LockItem() {
-    if (hasDiscount_ || !gridUnit_) return;
+    if (!CanBeLocked() || !gridUnit_) return;
     locked_ = true;
     if (lockMark) lockMark->SetActive(true);
 }
@@ -208,7 +214,7 @@ void ShopSlot::UnlockItem() {
 }
 
 void ShopSlot::SwitchLockState() {
-    if (hasDiscount_) return PlayShakeEffect();
+    if (!CanBeLocked()) return PlayShakeEffect();
     const bool wasLocked = locked_;
     wasLocked ? UnlockItem() : LockItem();
     unit_moves::PlaySound(wasLocked ? AudioKey::_SFX_Interact_Shop_UnlockItem

@@ -48,6 +48,9 @@ public:
     void ClearItem();
     void ClearPurchasedItem();
 
+    // Not at a reduced price, nor while everything is to be reduced: the next reroll would end the lock, also
+    // of an offer that can't get any cheaper.
+    bool CanBeLocked() const;
     void LockItem();
     void UnlockItem();
     void SwitchLockState();

@@ -244,6 +244,18 @@ TEST_F(Shop, TheCardThatEndsAllLocksSaysSo) {
               std::string::npos);
 }
 
+// A charm for two coins can't get any cheaper. Its tag invited to lock it, and the next reroll took it away.
+TEST_F(Shop, WhileEverythingIsReducedNoOfferCanBeLocked) {
+    Open();
+    GrantSkill(*this, "S_GreedCodex");
+    StockShop(*this, {"P_Scope"});
+    const ShopSlot& slot = ShopSlotAt(0);
+    ASSERT_FALSE(slot.HasDiscount());
+    Click(*slot.costButton);
+    EXPECT_FALSE(slot.Object().TryGetBelow<ShopCostLabel>()->tipLock->IsActive());
+    EXPECT_FALSE(slot.Locked());
+}
+
 TEST_F(Shop, OnlyARerollThatHappensIsHeard) {
     Open(1);
     const ScopeExit quiet([] { GameLog::EnableCombatHotPathLogs = false; });
