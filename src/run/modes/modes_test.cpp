@@ -9,6 +9,7 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "engine/base/scope_exit.h"
 #include "engine/input/input.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
@@ -28,9 +29,12 @@
 #include "run/loop/transition_manager.h"
 #include "run/modes/game_mode_manager.h"
 #include "run/modes/game_mode_unlock_progress.h"
+#include "run/modes/survivor_held_weapon_view.h"
 #include "run/modes/survivor_mode_tutorial.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
+#include "skills/bonds/skill_bond_data.h"
+#include "skills/companions/compound_eye_temporary_view.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/loot/skill_spawn_kit.h"
 #include "skills/skill_manager.h"
@@ -543,6 +547,23 @@ TEST_F(Modes, SkillsForThePrincessesWeaponStrengthenASurvivorsGun) {
     EXPECT_FLOAT_EQ(Stat(gun), 2 * usual);
     EndFight();
     EXPECT_FLOAT_EQ(Stat(gun), usual);
+}
+
+// They split what passes them, and her shots begin at the muzzle.
+TEST_F(Modes, CompoundEyesCircleASurvivorBeyondTheMuzzleOfHerGun) {
+    StartRun(EGameMode::Survivor);
+    SkillBondDataSO& bond = *SkillBondDataCatalog::GetSkillBondData("B_CompoundStorm");
+    const ScopeExit keepPrice([&bond, price = bond.UnlockCost] { bond.UnlockCost = price; });
+    bond.UnlockCost = 0;
+    for (const std::string& skill : bond.SkillIDs) GrantSkill(*this, skill);
+    HandOver("T_SniperGun");
+    StartEmptyFight(*this);
+    SkillManager::Instance()->FindSkillById("S_CompoundEye")->Execute();
+    Run(0.5);
+    const Vector2 body = Princess().VisualCenterPosition().XY();
+    const Vector3 muzzle = Slot().HeldTower()->Get<SurvivorHeldWeaponView>().MuzzlePosition();
+    EXPECT_GT(Distance(Find<CompoundEyeTemporaryView>().Transform().Position().XY(), body),
+              Distance(muzzle.XY(), body));
 }
 
 // All colliders of the gun in her hands are off, and yet she touches it.

@@ -8,6 +8,8 @@
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "mechanics/towers/guard_phantom_service.h"
 #include "mechanics/towers/guard_tower_rules.h"
+#include "run/modes/survivor_held_weapon_view.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/bonds/skill_bond_thaw_verdict.h"
@@ -224,6 +226,15 @@ private:
 };
 REGISTER_SKILL_BOND(SkillBond_GravityPuppet);
 
+// Shots begin at the muzzle of a survivor's gun, and must still have the eyes before them.
+float LeastOrbitRadius(const PlayerController* player) {
+    constexpr float kEyeRadius = 0.45f;
+    const SurvivorWeaponSlot* hands = player ? SurvivorWeaponSlot::Current() : nullptr;
+    const TowerBase* gun = hands ? hands->HeldTower() : nullptr;
+    const auto* view = gun ? gun->TryGet<SurvivorHeldWeaponView>() : nullptr;
+    return view ? Distance(view->MuzzlePosition().XY(), player->VisualCenterPosition().XY()) + kEyeRadius : 0;
+}
+
 // The compound eyes circle the princess, evenly spread.
 class SkillBond_CompoundStorm final : public SkillBondRuntime {
 public:
@@ -238,6 +249,7 @@ public:
         PlayerController* player = PlayerController::MainPlayer();
         for (std::size_t i = 0; i < eyes.size(); ++i) {
             if (player && !eyes[i]->IsOrbiting()) eyes[i]->PlayOrbitEnterAnimation();
+            eyes[i]->orbitRadius = std::max(eyes[i]->orbitRadius, LeastOrbitRadius(player));
             eyes[i]->ConfigureOrbit(
                 player, Bond{"B_CompoundStorm"}.Number(0, 1.5f),
                 2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(eyes.size()),
