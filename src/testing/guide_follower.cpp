@@ -106,7 +106,7 @@ void GuideFollower::BuyTheCheapest() {
 }
 
 void GuideFollower::TurnWhatWasBought() {
-    if (!UnitAtSpot(bought_)) return game_.Run(4);
+    if (!UnitAtSpot(bought_)) return game_.Click(game_.Find("ButtonRow/Confirm"));
     const Aim gun = Aim::InWorld({bought_.x, bought_.y});
     game_.BeginDrag(gun);
     game_.PressKey(key::kMouse1);

@@ -360,6 +360,29 @@ TEST_F(FirstRun, EachPageStaysUntilASlowReaderIsThrough) {
     });
 }
 
+TEST_F(FirstRun, NoPageTurnsInAShopWhileNobodyLooks) {
+    Begin();
+    Follow([&] {
+        if (LevelManager::CurrentState() == LevelState::Combat) return;
+        const std::string step = CurrentStep();
+        Run(60);
+        EXPECT_EQ(CurrentStep(), step);
+    });
+}
+
+TEST_F(FirstRun, WhoeverHasReadAPageNeedNotDoWhatItSays) {
+    Begin();
+    Follow([&] {
+        const SceneObject* button = TryFind("ButtonRow/Confirm");
+        if (!button) return;
+        const std::string step = CurrentStep();
+        Click(*button);
+        Run(0.5);
+        EXPECT_NE(CurrentStep(), step);
+    });
+    EXPECT_TRUE(GuideSystemToggleResolver::IsGuideTutorialCompleted());
+}
+
 TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     Begin();
     FollowTo("信物介绍");

@@ -146,6 +146,7 @@ void Basic::OnStepEnter(TutorialStep& step) {
         TryRegisterCoinAffordabilityFailSafe();
     } else if (step.stepName == rotateTowerStepName) {
         EventsManager::AddEventListening<EventType::T0_OnTowerDragRotate>(this, &Basic::OnRotated);
+        CompleteOnPopupButton(step);
     }
 }
 
@@ -184,6 +185,7 @@ void Link::OnStepEnter(TutorialStep& step) {
         });
         TryRegisterCoinAffordabilityFailSafe();
     } else if (name == openHandbookStepName || name == closeHandbookStepName) {
+        CompleteOnPopupButton(step);
         WaitForHandbook(name == openHandbookStepName);
     } else if (name == openRankingStepName) {
         PointAtRanking(step);
@@ -226,7 +228,7 @@ bool Wave3::Prepare() {
 }
 
 void Wave3::OnStepEnter(TutorialStep& step) {
-    if (step.stepName == combineIntroStepName) CompleteOnPopupButton(step);
+    if (step.stepName != lockShopItemStepName) CompleteOnPopupButton(step);
     if (step.stepName == combineStorageBoxItemsStepName) EnterCombineStep(step);
     if (step.stepName == lockShopItemStepName) EnterLockStep(step);
 }
