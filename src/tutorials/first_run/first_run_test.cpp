@@ -360,12 +360,15 @@ TEST_F(FirstRun, EachPageStaysUntilASlowReaderIsThrough) {
     });
 }
 
-TEST_F(FirstRun, NoPageTurnsInAShopWhileNobodyLooks) {
+TEST_F(FirstRun, NoPageTurnsWhileThePlayerLooksAway) {
     Begin();
+    std::string last;
     Follow([&] {
-        if (LevelManager::CurrentState() == LevelState::Combat) return;
         const std::string step = CurrentStep();
-        Run(60);
+        // A fight goes on, and its second page comes again in the next one.
+        const bool isFight = LevelManager::CurrentState() == LevelState::Combat;
+        if (std::exchange(last, step) == "移动玩家") return;
+        Run(isFight ? 18 : 60);
         EXPECT_EQ(CurrentStep(), step);
     });
 }
