@@ -299,14 +299,12 @@ TEST_F(Princess, TheSwordIsSeenToPassEachOneThatItHurts) {
 
 TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
     StartOnOpenBoard(*this);
-    const auto heightOnScreen = [](SceneObject& object, Vector3 point) {
-        return WorldToScreen(CameraOf(object.Transform()), point).y;
-    };
     SceneObject &bar = Find("Flags"), &body = *Her().Object().FindPath("BodyHolder/Body");
-    for (const std::string_view view : {"shop", "followed", "fixed"}) {
+    for (const std::string_view view : {"shop", "followed", "fixed", "loot"}) {
         SCOPED_TRACE(view);
-        const bool isShop = view == "shop", isFixed = view == "fixed";
+        const bool isShop = view == "shop", isFixed = view == "fixed", isLoot = view == "loot";
         if (!isShop && LevelManager::CurrentState() == LevelState::Shop) StartQuietFight(*this);
+        if (isLoot) SkipToLoot(*this);
         Preferences::Shared().SetInt("FixedPerspective", isFixed);
         CameraController::Instance()->ApplyFixedPerspectiveSetting();
         Her().TeleportTo({-2.5f, 0});
@@ -315,12 +313,13 @@ TEST_F(Princess, StaysBelowTheBarsAtTheTopHoweverFarSheWalks) {
         Run(4);
         SavePicture("princess_at_the_top_" + std::string(view));
         ReleaseKey('w');
-        const float edge = heightOnScreen(bar, bar.Transform().TryRect()->WorldCorners()[0]);
-        const float crown = heightOnScreen(body, body.Get<SpriteRenderer>().Bounds().Max());
-        const float middle = heightOnScreen(body, {});
-        EXPECT_GT((edge - crown) / (edge - middle), 0);
+        const float edge =
+            WorldToScreen(CameraOf(bar.Transform()), bar.Transform().TryRect()->WorldCorners()[0]).y;
+        const float crown =
+            World().Module<Cameras>().Main()->WorldToScreen(body.Get<SpriteRenderer>().Bounds().Max()).y;
+        EXPECT_LT(crown, edge);
         // The board's uppermost row is in her reach even so.
-        EXPECT_GT(Her().BodyPosition().y, isShop ? 3.2f : isFixed ? 3.5f : 5);
+        EXPECT_GT(Her().BodyPosition().y, isShop ? 3.2f : isFixed || isLoot ? 3.5f : 5);
     }
 }
 

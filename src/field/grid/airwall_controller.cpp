@@ -163,7 +163,8 @@ void AirwallController::RefreshRuntimeBoundsCache() {
     EnsureInitialized();
     playerBounds_ = BuildPlayerBounds(currentPlayerLocalSize, currentHiddenWidth_);
     enemyBounds_ = BuildBounds(GetWorldCenter(), GetWorldSize(currentEnemyLocalSize));
-    if (targetState != LevelState::Combat || !constrainCombatPlayerToCamera) return;
+    // The bars at the top stay after a fight; the shop's rectangle lies below them by itself.
+    if (targetState == LevelState::Shop || !constrainCombatPlayerToCamera) return;
     const Camera* camera = World().Module<Cameras>().Main();
     if (!camera || !camera->isOrthographic) return;
     const Vector2 view = camera->Transform().Position().XY();
