@@ -17,6 +17,7 @@
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/scene/rect_transform.h"
 #include "field/entities/field_item.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
@@ -131,6 +132,13 @@ bool StorageBoxSlot::RemoveGridUnitByItem(StorageBoxItem* item) {
         return false;
     item->Object().SetParent(nullptr);
     return true;
+}
+
+void StorageBoxSlot::LayDown(StorageBoxItem& item, Vector2 place, float angle) {
+    const RectTransform* edges = Transform().TryRect();
+    if (!edges || !edges->LocalRect().Contains(place)) return;
+    item.Transform().SetLocalPosition({place, item.Transform().LocalPosition().z});
+    item.Transform().SetLocalAngle(angle);
 }
 
 float StorageBoxSlot::FittingSize() const {

@@ -24,6 +24,9 @@ public:
     Vector3 SpawnPosition() const;
     bool SetGridUnitByItem(StorageBoxItem* item, std::optional<Vector3> worldPosition = {});
     bool RemoveGridUnitByItem(StorageBoxItem* item);
+    // As it lay before: canvas units from the middle, and degrees. One that lay beyond the edges falls in
+    // anew.
+    void LayDown(StorageBoxItem& item, Vector2 place, float angle);
 
     void OnFixedUpdate() override;
 

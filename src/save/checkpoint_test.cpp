@@ -285,6 +285,44 @@ TEST_F(Checkpoint, WhatWasInTheHandIsWhereItWasPicked) {
     EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
 }
 
+TEST_F(Checkpoint, EachThingInTheTrayLiesWhereItLay) {
+    const auto places = [] {
+        std::vector<Vector3> places;
+        for (const StorageBoxItem* item : StorageBoxController::Instance()->Items())
+            places.push_back(item->Transform().LocalPosition());
+        return places;
+    };
+    StartOnOpenBoard(*this);
+    for (const char* id : {"T_AK47", "P_Spring", "T_Pistol", "P_LuckyClip", "P_Scope", "T_SapphireWall"})
+        DropIntoTray(*this, id);
+    const std::vector<Vector3> before = places();
+    SaveAndDescribeRun();
+    const std::string file = ReadTextFile(RunFile());
+    ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+    const std::vector<Vector3> after = places();
+    ASSERT_EQ(after.size(), before.size());
+    constexpr float kSettling = 3;
+    for (std::size_t i = 0; i < before.size(); ++i)
+        EXPECT_LT((after[i] - before[i]).Length(), kSettling) << i;
+
+    // A file from before this was kept, and one with a place outside: all of it falls into the tray.
+    for (const bool isOld : {true, false}) {
+        SCOPED_TRACE(isOld);
+        WriteChanged(file, [&](std::string_view key, JsonValue& value) {
+            if (key != "StorageItems") return;
+            for (JsonValue& item : value.Items())
+                if (isOld)
+                    for (const char* pose : {"hasPlace", "place", "angle"}) item.Remove(pose);
+                else
+                    item.Find("place")->Set("x", 5000);
+        });
+        ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+        const std::vector<Vector3> fallen = places();
+        EXPECT_EQ(fallen.size(), before.size());
+        for (const Vector3 place : fallen) EXPECT_LT(std::abs(place.x), 200);
+    }
+}
+
 TEST_F(Checkpoint, AGunThatGoesByItsArmorHasItsAttackBack) {
     StartOnOpenBoard(*this);
     TowerBase& gun = PutTower(*this, "T_CrystalCannon", kGun);

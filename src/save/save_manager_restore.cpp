@@ -11,6 +11,7 @@
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "economy/storage_box_slot.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/scope_exit.h"
 #include "engine/tween/tween.h"
@@ -356,6 +357,8 @@ private:
         item->RestoreWarpPortalDestroyedState(record.wasWarpPortalDestroyed, record.warpPortalRepairCost,
                                               record.warpPortalRepairHp);
         RestorePersistentWeight(&item->Object(), item->UnitState());
+        if (record.hasPlace)
+            StorageBoxController::Instance()->Slot()->LayDown(*item, record.place, record.angle);
         if (record.hasReward) item->SetReward(record.reward);
         if (record.wasWarpPortalDestroyed) item->SetReward(0);
     }

@@ -134,7 +134,11 @@ StorageItemSaveData SaveManager::CaptureStoredItem(const StorageBoxItem& item) {
                                .reward = item.Reward(),
                                .wasWarpPortalDestroyed = item.WasWarpPortalDestroyed(),
                                .warpPortalRepairCost = item.WarpPortalRepairCost(),
-                               .warpPortalRepairHp = item.WarpPortalRepairHp()};
+                               .warpPortalRepairHp = item.WarpPortalRepairHp(),
+                               // In the hand it lies nowhere.
+                               .hasPlace = !item.GridUnit()->isPicked,
+                               .place = item.Transform().LocalPosition().XY(),
+                               .angle = item.Transform().LocalAngle()};
     (IsTowerUnitId(record.id) ? record.towerPersistence : record.genePersistence) = {item.entityID,
                                                                                      *std::move(snapshot)};
     return record;

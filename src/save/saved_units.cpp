@@ -43,7 +43,10 @@ REGISTER_TYPE(SaveManager::StorageItemSaveData)
     .Field("reward", &StorageItemSaveData::reward)
     .Field("wasWarpPortalDestroyed", &StorageItemSaveData::wasWarpPortalDestroyed)
     .Field("warpPortalRepairCost", &StorageItemSaveData::warpPortalRepairCost)
-    .Field("warpPortalRepairHp", &StorageItemSaveData::warpPortalRepairHp);
+    .Field("warpPortalRepairHp", &StorageItemSaveData::warpPortalRepairHp)
+    .Field("hasPlace", &StorageItemSaveData::hasPlace)
+    .Field("place", &StorageItemSaveData::place)
+    .Field("angle", &StorageItemSaveData::angle);
 
 REGISTER_SAVE_FIELDS({
     SaveField::Of<std::vector<WaveTagListWrapper>>("WaveTagDatas", {.run = 36}, RunOnlyKeys),

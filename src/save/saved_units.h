@@ -55,6 +55,10 @@ struct StorageItemSaveData {
     bool wasWarpPortalDestroyed = false;
     std::int32_t warpPortalRepairCost = 0;
     std::int32_t warpPortalRepairHp = 0;
+    // How it lies: canvas units from the tray's middle, and degrees. Older files don't know.
+    bool hasPlace = false;
+    Vector2 place;
+    float angle = 0;
 };
 
 // The random traits of one endless wave.

@@ -98,8 +98,9 @@ void LeaveOutWhatMayChange(std::string_view key, JsonValue& value) {
     if (value.Find("UnitId")) value.Remove("Revision");
     // A chest slides anew.
     if (key == "LootChestSaveData") value.Remove("Position");
-    // What lies in the tray is thrown in again, and tumbles.
-    if (key == "StorageItems") value.Remove("rotateTimes");
+    // What lies in the tray settles anew.
+    if (key == "StorageItems")
+        for (const char* pose : {"rotateTimes", "hasPlace", "place", "angle"}) value.Remove(pose);
     // The place of the gun that the princess carries is never read.
     if (const JsonValue* held = value.Find("heldByPrincess"); held && held->AsBool()) value.Remove("gridPos");
     for (JsonMember& member : value.Members()) LeaveOutWhatMayChange(key, member.value);
