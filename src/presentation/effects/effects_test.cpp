@@ -201,18 +201,25 @@ TEST_F(Effects, FloatingTextsOfEveryKindRiseAndGo) {
     EXPECT_EQ(texts.meshTextRenderer->VisibleGlyphCount(), 0);
 }
 
-// What is said of an offer, or of a thing in the tray, once lay behind their panels.
-TEST_F(Effects, ARefusalIsReadWhereverItIsSaid) {
+// What is said of an offer, or of a thing in the tray, once lay behind their panels, and so did what the
+// dragon's skill brings, where the princess stands beside them.
+TEST_F(Effects, RefusalsAndNoticesAreReadWhereverTheyAreSaid) {
     FloatingTextManager& texts = Find<FloatingTextManager>();
+    const std::function<void(Vector3)> says[] = {
+        [&](Vector3 place) { texts.ShowItemActionFailure(place, "ItemFixedCannotMove"); },
+        [&](Vector3 place) { texts.ShowDragonSkillNotice(place, "No coins this round", true); },
+        [&](Vector3 place) { texts.ShowNews(place, "A boss was paid"); }};
     const SceneObject* places[] = {&ShopSlotAt(2).Object(), &Find("StoragePanel/Tray"),
                                    &DragonUnit().Object()};
-    for (const SceneObject* place : places) {
-        Run(2);
-        const Bitmap before = Picture();
-        texts.ShowItemActionFailure(place->Transform().Position(), "ItemFixedCannotMove");
-        Run(0.25);
-        EXPECT_GT(ChangedAround(place->Transform().Position().XY(), before, Picture()), 300) << place->Path();
-    }
+    for (const SceneObject* place : places)
+        for (const auto& say : says) {
+            Run(3);
+            const Bitmap before = Picture();
+            say(place->Transform().Position());
+            Run(0.25);
+            EXPECT_GT(ChangedAround(place->Transform().Position().XY(), before, Picture()), 300)
+                << place->Path();
+        }
 }
 
 TEST_F(Effects, WordsStayUntilASlowReaderHasReadThem) {

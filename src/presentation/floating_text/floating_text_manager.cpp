@@ -306,11 +306,11 @@ void FloatingTextManager::ShowDragonSkillNotice(Vector3 position, std::string_vi
     Font* font =
         IsKoreanLocale() && koreanFontAsset ? koreanFontAsset.Get() : dragonSkillNoticeFontAsset.Get();
     Show(position, text, 0, isNegative ? Type::StatDebuffChanged : Type::StatBuffChanged,
-         {.font = font, .isRead = true});
+         {.font = font, .isOverInterface = true, .isRead = true});
 }
 
 void FloatingTextManager::ShowNews(Vector3 position, std::string_view text) {
-    Show(position, text, 0, Type::StatBuffChanged, {.isRead = true});
+    Show(position, text, 0, Type::StatBuffChanged, {.isOverInterface = true, .isRead = true});
 }
 
 void FloatingTextManager::ShowMergedStatChange(SceneObject* unit, EUnitProperty property, float delta) {

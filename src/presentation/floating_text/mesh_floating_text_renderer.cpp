@@ -307,7 +307,10 @@ Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, const Fl
 
 std::size_t MeshFloatingTextRenderer::State::BatchOf(const GlyphTemplate& glyph,
                                                      const FloatingTextSpawn& spawn) {
-    const std::int32_t sortingOrder = owner.SortingOrderOf(spawn.type);
+    // Above the shop and the tray, below the cards of an offer.
+    constexpr std::int32_t kOverInterface = 15;
+    const std::int32_t sortingOrder =
+        spawn.isOverInterface ? kOverInterface : owner.SortingOrderOf(spawn.type);
     const std::string& layer = spawn.isOverInterface ? owner.interfaceLayerName : owner.sortingLayerName;
     for (std::size_t i = 0; i < batches.size(); ++i)
         if (batches[i]->texture == glyph.texture && batches[i]->material == glyph.material &&
