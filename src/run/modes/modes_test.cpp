@@ -17,6 +17,7 @@
 #include "engine/ui/canvas/points.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_attack_solver_bullet.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_manager.h"
@@ -564,6 +565,24 @@ TEST_F(Modes, CompoundEyesCircleASurvivorBeyondTheMuzzleOfHerGun) {
     const Vector3 muzzle = Slot().HeldTower()->Get<SurvivorHeldWeaponView>().MuzzlePosition();
     EXPECT_GT(Distance(Find<CompoundEyeTemporaryView>().Transform().Position().XY(), body),
               Distance(muzzle.XY(), body));
+}
+
+// Her gun turns to the stone, and lies over it from then on.
+TEST_F(Modes, AClickReachesTheObstacleUnderASurvivorsGun) {
+    StartRun(EGameMode::Survivor);
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    HandOver("T_AK47");
+    StartEmptyFight(*this);
+    const ObstacleBase& stone = PutObstacle(*this, ObstacleIds::kStone, {1, 2});
+    Princess().TeleportTo(stone.Transform().Position().XY() + Vector2{1.3f, 0});
+    Run(0.2);
+    std::vector<bool> isAimedAt;
+    for (int click = 0; click < 4; ++click) {
+        Click(stone);
+        Run(0.4);
+        isAimedAt.push_back(Slot().HeldTower()->attackSolver->ManualLockedTarget() == &stone.Object());
+    }
+    EXPECT_THAT(isAimedAt, testing::ElementsAre(true, false, true, false));
 }
 
 // All colliders of the gun in her hands are off, and yet she touches it.

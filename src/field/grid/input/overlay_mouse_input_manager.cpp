@@ -11,6 +11,7 @@
 #include "engine/window/screen.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/presentation/enemy_view_controller.h"
+#include "field/entities/obstacle_base.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -24,6 +25,7 @@
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/modes/survivor_held_weapon_view.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/tooltips/tooltip_trigger.h"
@@ -250,6 +252,10 @@ Collider* OverlayMouseInputManager::ChooseCollider(Vector2 point) {
     }
     if (Above<UnlockChunkUnit>(candidate))
         if (Collider* stored = first(Above<StorageBoxGridUnit>)) candidate = stored;
+    // A survivor's gun turns to what she aims at, and so lies over the very obstacles that one wants to
+    // click.
+    if (CurrentLevelState() == LevelState::Combat && Above<SurvivorHeldWeaponView>(candidate))
+        if (Collider* obstacle = first(Above<ObstacleBase>)) candidate = obstacle;
     return candidate || _raycastBuffer.empty() ? candidate : _raycastBuffer.front().collider;
 }
 
