@@ -814,6 +814,8 @@ TEST_F(Checkpoint, AFullDiskOrAReadOnlyFolderIsToldAndLosesNothing) {
         crystals += 10;
         CoinManager::Instance()->SetCoin(crystals);
         ASSERT_TRUE(Saves().SaveLevel());
+        // It waits for a player who is there.
+        MoveTo(Aim::OnScreen({static_cast<float>(crystals), 1}));
         ASSERT_TRUE(RunUntil([&] { return Notice().empty(); }, 20));
         const auto before = files();
         bool hasWritten = true;

@@ -2,6 +2,7 @@
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
@@ -432,6 +433,19 @@ TEST_F(Hud, WhatIsSaidOfASaveStaysUntilASlowReaderHasReadIt) {
             EXPECT_GT(notice.stayDuration, SecondsToRead(words) * 0.95) << words;
         }
     }
+}
+
+TEST_F(Hud, WhatIsSaidOfASaveWaitsForWhoeverLooksAway) {
+    SaveTroubles::Occurred.Raise(SaveTrouble::NotWritten);
+    Run(60);
+    const auto& notice = Find("SaveTroubleNotice/Message").Get<MessagePipPanel>();
+    EXPECT_TRUE(notice.IsPlaying());
+    EXPECT_EQ(notice.canvasGroup->Alpha(), 1);
+    MoveTo(Aim::OnScreen({300, 300}));
+    Run(notice.stayDuration - 1);
+    EXPECT_TRUE(notice.IsPlaying());
+    Run(3);
+    EXPECT_FALSE(notice.IsPlaying());
 }
 
 TEST_F(Hud, AGunWithoutAttackSaysSoUnderThePointer) {

@@ -1,5 +1,6 @@
 #include "ui/hud/save_trouble_notice.h"
 
+#include "engine/input/input.h"
 #include "engine/registry/register.h"
 #include "ui/widgets/messages/message_pip_panel.h"
 
@@ -8,6 +9,9 @@ namespace game {
 REGISTER_TYPE(SaveTroubleNotice).Field("message", &SaveTroubleNotice::message);
 
 namespace {
+
+// Less than the message stays.
+constexpr double kRenewalSeconds = 5;
 
 const char* TextKeyOf(SaveTrouble trouble) {
     switch (trouble) {
@@ -32,7 +36,22 @@ void SaveTroubleNotice::Tell(SaveTrouble trouble) {
     // A full disk refuses several writes in a row.
     if (!message || (std::exchange(shown_, trouble) == trouble && message->IsPlaying())) return;
     message->Object().SetActive(true);
-    message->InterruptAndShowLocalizedFrom("UI_Setting", TextKeyOf(trouble));
+    isUnseen_ = true;
+    pointer_ = Input::Shared().Pointer();
+    Show(true);
+}
+
+void SaveTroubleNotice::Show(bool isNew) {
+    shownAt_ = Clock().UnscaledTime();
+    message->InterruptAndShowLocalizedFrom("UI_Setting", TextKeyOf(*shown_), !isNew);
+}
+
+void SaveTroubleNotice::OnUpdate() {
+    if (!isUnseen_) return;
+    const Input& input = Input::Shared();
+    isUnseen_ = !input.AnyWentDown() && input.Pointer() == pointer_;
+    // Whoever is there as it comes sees it come.
+    if (Clock().UnscaledTime() > shownAt_ + (isUnseen_ ? kRenewalSeconds : 1)) Show(false);
 }
 
 }  // namespace game
