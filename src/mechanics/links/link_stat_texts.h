@@ -60,6 +60,9 @@ public:
                                                      const Snapshots& after);
     // Raises the manager's event with what changed, and makes `after` the baseline. It never throws.
     void DetectGameplaySnapshotChanges(const Snapshots& before, Snapshots after);
+    // What changes between these two is told as one change at the end, with the numbers of that moment.
+    void BeginHolding() { isHeld_ = true; }
+    void EndHolding();
     // Shows the changes from the next frame on, those of one unit one after another.
     Routine Show(std::vector<Change> changes);
     // None for a change that the player isn't told of.
@@ -76,6 +79,9 @@ private:
 
     LinkManager& manager_;
     Snapshots previousGameplaySnapshots_;
+    // Each unit as it was before the first update that saw it since the texts are held.
+    Snapshots heldSnapshots_;
+    bool isHeld_ = false;
     bool suppressGameplayFloatingText_ = true;
 };
 
