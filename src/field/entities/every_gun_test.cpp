@@ -259,6 +259,9 @@ TEST_F(EveryGun, HurtsWhoBitesItUnlessItsCardSaysThatItsBulletsStayAway) {
                 const bool isHurt = RunUntil([&] { return HealthLost(biter) > 0; }, 10);
                 Remove(gun);
                 biter.Recycle();
+                // The next gun's biter stands on the same ground, and an acid gun's pools outlast it.
+                if (!RunUntil([] { return BulletWorldDriver::Instance()->ActiveBullets().empty(); }, 60))
+                    return "leaves something that never ends";
                 return isHurt != staysAway ? "" : isHurt ? "hurts him" : "doesn't hurt him";
             }),
         "");
