@@ -242,8 +242,10 @@ TEST_F(Loot, TheEyeFreesTheFieldAndBringsTheSameCardsBack) {
     Run(1);
     EXPECT_FALSE(TryFind("Content/Skip"));
     EXPECT_FALSE(GameplayInputGate::IsLocked());
+    SavePicture("loot_hidden");
 
-    Click(Find("HideButton/CloseEye"));
+    // Whoever comes back to the empty field reads there why nothing goes on.
+    Click(Find("HideButton/CloseEye/HiddenHint"));
     Run(1);
     EXPECT_TRUE(GameplayInputGate::IsLocked());
     EXPECT_EQ(OfferedIds(), ids);
