@@ -59,8 +59,11 @@ void ObstacleRewardService::DropReward(bool isRare) {
     ShopItemPool* pool =
         shop && shop->ItemPool() ? shop->ItemPool() : World::Current().FindFirst<ShopItemPool>();
     if (!box || !pool) return;
-    const std::string id =
+    std::string id =
         isRare ? pool->GetRandomLockedSafeRewardID() : pool->GetRandomSellableGeneIDByCurrentRules();
+    // The picks of a pure run may have nothing of that kind, and yet the box isn't empty.
+    for (const EItemRarity rarity : {EItemRarity::Rank2, EItemRarity::Rank1, EItemRarity::Rank3})
+        if (id.empty()) id = pool->GetRandomSellableItemIDByExactRarity(rarity);
     StorageBoxItem* item = id.empty() ? nullptr : box->StoreNew(id);
     if (!item) return;
     box->SetStorageBoxOnSpawnPoint(item->GridUnit());

@@ -567,6 +567,23 @@ TEST_F(Modes, CompoundEyesCircleASurvivorBeyondTheMuzzleOfHerGun) {
               Distance(muzzle.XY(), body));
 }
 
+TEST_F(Modes, BoxesOnTheBoardHoldSomethingWhateverWasPickedForAPureRun) {
+    StartRun(EGameMode::Pure,
+             {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_IceShooter", "T_PoisonGun"});
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    StartEmptyFight(*this);
+    for (const std::string_view box : {ObstacleIds::kLockedSafe, ObstacleIds::kLegacyBox}) {
+        DamageInfo hit;
+        hit.damage = 9999;
+        PutObstacle(*this, box, {2, 2}).TakeDamage(hit);
+        Step(2);
+    }
+    EXPECT_EQ(StoredCount(), 1u);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    EXPECT_EQ(StoredCount(), 3u);
+}
+
 // Her gun turns to the stone, and lies over it from then on.
 TEST_F(Modes, AClickReachesTheObstacleUnderASurvivorsGun) {
     StartRun(EGameMode::Survivor);
