@@ -27,6 +27,11 @@ using Values = LinkStatTexts::Values;
 using enum LinkStatTexts::Slot;
 
 constexpr double kSecondsBetweenTexts = 0.1;
+// A combination takes its ingredients off the board two frames before the product stands there. The guns
+// beside it would be said to lose what they have and win it back.
+constexpr int kFramesToSettle = 3;
+// Where the links change in every frame, the texts still come.
+constexpr int kMostFramesToWait = 12;
 // In that time a text rises less than its own height, so each starts this much lower than the one before.
 constexpr float kLineHeight = 0.25f;
 // A value this close to its limit counts as having reached it.
@@ -327,6 +332,7 @@ void LinkStatTexts::EndHolding() {
 
 void LinkStatTexts::Suppress() {
     previousGameplaySnapshots_.clear();
+    waiting_.clear();
     suppressGameplayFloatingText_ = true;
 }
 
@@ -343,10 +349,30 @@ void LinkStatTexts::Rebaseline(const Snapshots& units) {
     }
 }
 
+void LinkStatTexts::Collect(std::vector<Change> changes) {
+    ++collected_;
+    if (waiting_.empty()) waitingSinceFrame_ = manager_.Clock().Frame();
+    for (Change& change : changes) {
+        const auto known = std::ranges::find_if(waiting_, [&](const Change& earlier) {
+            return earlier.UnitObject == change.UnitObject && earlier.SnapshotId == change.SnapshotId;
+        });
+        if (known == waiting_.end()) {
+            waiting_.push_back(std::move(change));
+        } else {
+            known->NewStack = change.NewStack;
+            known->NewAppliedValue = change.NewAppliedValue;
+        }
+    }
+}
+
 Routine LinkStatTexts::Show(std::vector<Change> changes) {
-    co_await NextFrame();
+    Collect(std::move(changes));
+    const int mine = collected_;
+    for (int frame = 0; frame < kFramesToSettle; ++frame) co_await NextFrame();
+    // Whoever has added something since tells of all.
+    if (mine != collected_ && manager_.Clock().Frame() - waitingSinceFrame_ < kMostFramesToWait) co_return;
     OrderedMap<Ref<SceneObject>, std::vector<Change>> byUnit;
-    for (Change& change : changes)
+    for (Change& change : std::exchange(waiting_, {}))
         if (change.UnitObject) byUnit[change.UnitObject].push_back(std::move(change));
     for (auto& [object, ofUnit] : byUnit) manager_.StartRoutine(ShowInTurn(std::move(ofUnit)));
 }

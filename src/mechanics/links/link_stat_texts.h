@@ -63,7 +63,8 @@ public:
     // What changes between these two is told as one change at the end, with the numbers of that moment.
     void BeginHolding() { isHeld_ = true; }
     void EndHolding();
-    // Shows the changes from the next frame on, those of one unit one after another.
+    // Shows the changes a moment later, those of one unit one after another. What has changed again by then
+    // is told once.
     Routine Show(std::vector<Change> changes);
     // None for a change that the player isn't told of.
     static std::optional<Text> Describe(const Change& change);
@@ -76,12 +77,17 @@ public:
 
 private:
     Values Capture(SceneObject& object) const;
+    void Collect(std::vector<Change> changes);
 
     LinkManager& manager_;
     Snapshots previousGameplaySnapshots_;
     // Each unit as it was before the first update that saw it since the texts are held.
     Snapshots heldSnapshots_;
     bool isHeld_ = false;
+    // What isn't shown yet, since when, and how often something was added.
+    std::vector<Change> waiting_;
+    std::int32_t waitingSinceFrame_ = 0;
+    int collected_ = 0;
     bool suppressGameplayFloatingText_ = true;
 };
 

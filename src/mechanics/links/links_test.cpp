@@ -2,8 +2,11 @@
 #include "combat/session/combat_host_services.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/status_runtime_service.h"
+#include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_item.h"
 #include "economy/shop_sell_slot.h"
+#include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
@@ -16,6 +19,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_manager.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/linked_projectile_registry.h"
@@ -26,6 +30,7 @@
 #include "testing/family_trial.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_shop.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -132,6 +137,31 @@ TEST_F(Links, ANeighbourTellsOnceWhatItHasLostWhateverWayAGeneLeaves) {
         leave(*this, scope);
         Run(1);
         EXPECT_EQ(std::ranges::count(shown, "Range -30%"), 1);
+    }
+}
+
+// Its ingredients leave the board a little before it comes. A gun seemed to lose what it had, and to win it
+// back.
+TEST_F(Links, ANeighbourTellsOnlyWhatACombinedCharmChanges) {
+    const std::pair<const char*, std::vector<std::string>> kCases[] = {
+        {"P_TransparentCrystal", {"Crit chance +5%", "Crit damage +100%"}},
+        {"P_SparkleFiber", {"Crit chance +25%"}},
+    };
+    for (const auto& [standing, told] : kCases) {
+        SCOPED_TRACE(standing);
+        StartOnOpenBoard(*this);
+        CoinManager::Instance()->SetCoin(20);
+        PutTower(*this, "T_Pistol", {2, 2});
+        PutGene(*this, standing, {3, 2});
+        StockShop(*this, {standing == kCases[0].first ? kCases[1].first : kCases[0].first});
+        Run(1);
+        std::vector<std::string> shown;
+        const Subscription reader = Find<FloatingTextManager>().textShown.Subscribe(
+            [&](std::string_view text, EFloatingTextType) { shown.emplace_back(text); });
+        Drag(*ShopSlotAt(0).ShopItem(), AimAtCell({3, 2}));
+        Run(1);
+        EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({3, 2})), "P_CrystalNecklace");
+        EXPECT_EQ(shown, told);
     }
 }
 
