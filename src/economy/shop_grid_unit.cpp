@@ -13,7 +13,6 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/unit_moves.h"
-#include "engine/base/scope_exit.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/tower_base.h"
@@ -182,12 +181,6 @@ GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
     GridUnit* bought = nullptr;
     bool hasPaymentStarted = false;
     try {
-        // Some charms count the coins, and can only tell what they give once the price is gone.
-        const Ref<LinkManager> links = LinkManager::TryGetExisting();
-        if (links) links->BeginHoldingStatTexts();
-        const ScopeExit tellChanges([&] {
-            if (links) links->EndHoldingStatTexts();
-        });
         bought = GridUnitManager::Instance()->SpawnUnit(&Transform(), ID(), takeOverIdentity, !weaponSlot);
         if (!bought) ThrowInvalidOperation("购买单位生成失败。");
         if (weaponSlot) weaponSlot->Attach(bought->TryGet<TowerBase>());

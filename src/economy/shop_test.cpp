@@ -22,11 +22,9 @@
 #include "engine/ui/text/label.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
-#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/key_board_manager.h"
 #include "field/obstacles/unlock_chunk_unit.h"
-#include "mechanics/links/link_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -152,24 +150,6 @@ TEST_F(Shop, AnOfferKeepsItsIdentityThroughFieldTrayAndFieldAndIsSold) {
     EXPECT_EQ(Owned(), Ids());
     EXPECT_EQ(Coins().Coin(), 1);
     EXPECT_FALSE(ItemTagManager::Instance()->PlayerTakenTagCountDic().Contains(EItemTag::Bullet));
-}
-
-TEST_F(Shop, WhatACharmGivesForCoinsIsToldAsOnceItIsPaid) {
-    StartOnOpenBoard(*this);
-    const GridUnit& gun = PutUnit(*this, "T_Pistol", {2, 2});
-    const auto attack = [&] { return gun.Get<TowerBase>().ReadPropertyValue(EUnitProperty::Atk); };
-    const float plain = attack();
-    float toldPercent = 0;
-    const Subscription telling = LinkManager::Instance()->OnGameplaySnapshotChanged.Subscribe(
-        [&](const std::vector<LinkManager::GameplaySnapshotChange>& changes) {
-            for (const auto& change : changes)
-                if (change.Unit == &gun && change.AttributeProperty == EUnitProperty::Atk)
-                    toldPercent += change.DeltaValue();
-        });
-    Coins().SetCoin(40);
-    BuyOnto(*this, "P_MoneyTree", Board().CaptureCoordinateSpace().CellCenter({2, 3}));
-    EXPECT_GT(attack(), plain);
-    EXPECT_NEAR(attack(), plain * (1 + toldPercent / 100), 0.01);
 }
 
 TEST_F(Shop, AnOfferThatIsTooDearStaysInItsSlot) {

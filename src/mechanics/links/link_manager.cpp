@@ -392,14 +392,6 @@ void LinkManager::RefreshGameplaySnapshotBaseline(std::span<SceneObject* const> 
     statTexts_->Rebaseline(statTexts_->CaptureGameplaySnapshots(units));
 }
 
-void LinkManager::BeginHoldingStatTexts() {
-    statTexts_->BeginHolding();
-}
-
-void LinkManager::EndHoldingStatTexts() {
-    statTexts_->EndHolding();
-}
-
 bool LinkManager::CanShowAuxiliaryFloatingText(const SceneObject* object, bool ignoreScope) const {
     if (!IsUnitAlive(object) || statTexts_->IsSuppressed() ||
         (auxiliaryTexts_->IsScopeOpen() && !ignoreScope))

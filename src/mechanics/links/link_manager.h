@@ -103,10 +103,6 @@ public:
     // What has just changed on these units will show no text.
     void RefreshGameplaySnapshotBaseline(std::span<SceneObject* const> objects);
 
-    // Between these two, they wait; then they tell how the numbers stand now against before the first update.
-    void BeginHoldingStatTexts();
-    void EndHoldingStatTexts();
-
     // ---- texts about weight and mana, and those that other rules hand in
 
     // Between these two, weight changes are summed up; each unit shows its net change at the outermost end.

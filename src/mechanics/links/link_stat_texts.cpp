@@ -299,12 +299,6 @@ std::vector<Change> LinkStatTexts::DiffGameplaySnapshots(const Snapshots& baseli
 }
 
 void LinkStatTexts::DetectGameplaySnapshotChanges(const Snapshots& before, Snapshots after) {
-    if (isHeld_) {
-        for (const UnitSnapshot& unit : before)
-            if (std::ranges::count(heldSnapshots_, unit.object, &UnitSnapshot::object) == 0)
-                heldSnapshots_.push_back(unit);
-        return;
-    }
     try {
         const bool isReloading = SaveManager::IsRunBeingRestored();
         if (!isReloading && !std::exchange(suppressGameplayFloatingText_, false)) {
@@ -319,15 +313,6 @@ void LinkStatTexts::DetectGameplaySnapshotChanges(const Snapshots& before, Snaps
         GameLog::LogErrorFormat("LinkManager: gameplay snapshot compare failed: {0}",
                                 DescribeFailure(std::current_exception()));
     }
-}
-
-void LinkStatTexts::EndHolding() {
-    isHeld_ = false;
-    const Snapshots before = std::exchange(heldSnapshots_, {});
-    if (before.empty()) return;
-    std::vector<Ref<SceneObject>> units;
-    for (const UnitSnapshot& unit : before) units.push_back(unit.object);
-    DetectGameplaySnapshotChanges(before, CaptureGameplaySnapshots(units));
 }
 
 void LinkStatTexts::Suppress() {

@@ -60,9 +60,6 @@ public:
                                                      const Snapshots& after);
     // Raises the manager's event with what changed, and makes `after` the baseline. It never throws.
     void DetectGameplaySnapshotChanges(const Snapshots& before, Snapshots after);
-    // What changes between these two is told as one change at the end, with the numbers of that moment.
-    void BeginHolding() { isHeld_ = true; }
-    void EndHolding();
     // Shows the changes a moment later, those of one unit one after another. What has changed again by then
     // is told once.
     Routine Show(std::vector<Change> changes);
@@ -81,9 +78,6 @@ private:
 
     LinkManager& manager_;
     Snapshots previousGameplaySnapshots_;
-    // Each unit as it was before the first update that saw it since the texts are held.
-    Snapshots heldSnapshots_;
-    bool isHeld_ = false;
     // What isn't shown yet, since when, and how often something was added.
     std::vector<Change> waiting_;
     std::int32_t waitingSinceFrame_ = 0;
