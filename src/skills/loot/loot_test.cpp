@@ -71,6 +71,24 @@ TEST_F(Loot, ThePrincessOpensAChestByWalkingIntoIt) {
     EXPECT_TRUE(RunUntil([] { return SkillUIManager::Instance()->IsChestOpening(); }, 1));
 }
 
+// It lets frozen enemies be knocked back, which no item of the Freeze family does.
+TEST_F(Loot, TheFrostYoYoIsOfferedToWhoHasOrCanBuyWhatKnocksBack) {
+    const auto isOffered = [] {
+        return SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord("S_FrostYoYo"));
+    };
+    for (const char* heavy : {"S_HeavyToken", "T_HeavyShotgun"}) {
+        StartOnOpenBoard(*this);
+        GrantSkill(*this, "S_FreezeToken");
+        PutUnit(*this, "T_IceShooter", {1, 1});
+        EXPECT_FALSE(isOffered());
+        if (heavy[0] == 'S')
+            GrantSkill(*this, heavy);
+        else
+            PutUnit(*this, heavy, {1, 4});
+        EXPECT_TRUE(isOffered()) << heavy;
+    }
+}
+
 TEST_F(Loot, AChestThatIsClickedWhileItSlidesOpensWhenItLiesStill) {
     StartAtFirstShop(*this);
     StartFight(*this);

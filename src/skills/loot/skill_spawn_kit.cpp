@@ -1,8 +1,11 @@
 #include "skills/loot/skill_spawn_kit.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
 #include "economy/items_to_be_had.h"
 #include "economy/shop_item_pool.h"
+#include "engine/base/holds.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "meta/token_unlock_state.h"
@@ -89,6 +92,23 @@ bool CanHaveWalls() {
     });
 }
 
+bool KnocksBack(const std::string& id) {
+    constexpr std::string_view kByRule[] = {"P_HeavyKettlebell", "P_Kettlebell", "P_MetalBubble",
+                                            "T_BalloonGun"};
+    const auto* gun = GameBlackBoard::TowersSO.Find(id);
+    return (gun && (*gun)->BulletImpulseStrenth > 0) || std::ranges::find(kByRule, id) != std::end(kByRule);
+}
+
+// Hardly anything does but heavy items. A player without them may still own one of the others.
+bool CanKnockBack() {
+    const ShopItemPool* pool = SkillSpawnKit::GetShopItemPool();
+    if (!pool || !pool->tokenSystemEnabled || Holds(pool->tokenList, EItemTag::Heavy)) return true;
+    const CombinationManager* combinations = CombinationManager::TryGetExisting();
+    return combinations && std::ranges::any_of(combinations->PlayerTakenUnits, [](const auto& unit) {
+               return unit && KnocksBack(unit->ID());
+           });
+}
+
 // What a card is about may be locked, or not among the picks of a pure run. The medal quickens only guns in
 // her hands: her wand is one, and so is what a survivor holds.
 bool HelpsNobody(const SkillDataSO& record) {
@@ -99,6 +119,8 @@ bool HelpsNobody(const SkillDataSO& record) {
         return pool && !(pool->IsItemUnlocked(named->second) && ItemsToBeHad().Contain(named->second));
     }
     if (std::ranges::find(kCardsForWalls, id) != std::end(kCardsForWalls)) return !CanHaveWalls();
+    // It lets frozen enemies be knocked back, which no item of the Freeze family does.
+    if (id == "S_FrostYoYo") return !CanKnockBack();
     if (id != "S_AtrocityMedal") return false;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     const World* world = World::TryCurrent();
