@@ -1,5 +1,6 @@
 // The one unit that a player may lift in the middle of a fight.
 
+#include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
@@ -8,6 +9,7 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -44,6 +46,30 @@ TEST_F(GhostDragon, IsNoSaferInTheHandThanOnItsTiles) {
         return held * 2 < alone ? Format("takes {0} from it, and {1} while it is held", alone, held) : "";
     };
     EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Enemies), 1, {"Common", "Archer"}), trial), "");
+}
+
+// A spore and a bush bear as the fight ends, each with a single free neighbour: where he was lifted from.
+TEST_F(GhostDragon, ComesBackFromTheHandToTilesThatAreHisAlone) {
+    StartOnOpenBoard(*this);
+    ASSERT_TRUE(SkinSelectionSaveService::UnlockAndSelectForDebug(
+        SkinSelectionCatalog::Load()->FindSkin("Dragon_Ghost")));
+    for (const char* plant : {"O_CreepSpore", "O_RedFruitBush"}) {
+        SCOPED_TRACE(plant);
+        StartOnOpenBoard(*this);
+        const Vector2Int cell = CellsHeldBy(DragonUnit()).front() - Vector2Int{1, 0};
+        PutObstacle(*this, plant, cell);
+        for (const Vector2Int side : {Vector2Int{-1, 0}, {0, 1}, {0, -1}})
+            PutObstacle(*this, "O_Stone", cell + side);
+        const std::size_t obstacles = World().FindAll<ObstacleBase>().size();
+        StartFight(*this);
+        BeginDrag(DragonUnit());
+        EndWave(*this);
+        Drop();
+        Run(0.5);
+        EXPECT_EQ(DescribeBoardFaults(), "");
+        EXPECT_EQ(World().FindAll<ObstacleBase>().size(), obstacles);
+        EXPECT_EQ(CellsHeldBy(DragonUnit()).size(), 4u);
+    }
 }
 
 }  // namespace

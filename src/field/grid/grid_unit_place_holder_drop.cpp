@@ -39,6 +39,19 @@ bool IsFieldUnit(const GridUnit* unit) {
     return !dynamic_cast<const ShopGridUnit*>(unit) && !dynamic_cast<const StorageBoxGridUnit*>(unit);
 }
 
+// While the dragon is held in a fight, spores and fruits may grow where he stood. They would stay under him,
+// where nobody can reach them.
+void ClearForReturn(const GridTile& tile, const GridUnit& dragon) {
+    const Ref<GridUnit> grown = tile.gridUnit;
+    if (!grown || grown.Get() == &dragon) return;
+    if (grown->UnitType() != GridUnitType::Obstacle) {
+        Ref(StorageBoxController::Instance())->StoreFromField(grown.Get());
+        return;
+    }
+    Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(grown.Get());
+    grown->Destroy();
+}
+
 void TurnTo(GridCellsGroup& footprint, int clockwiseTimes) {
     footprint.ClearRotation();
     footprint.Rotate90Clockwise(clockwiseTimes);
@@ -326,6 +339,8 @@ void GridUnitPlaceHolder::HandleReject() {
 
 void GridUnitPlaceHolder::HandlePlaceFailed() {
     ClearTargets();
+    if (selectedUnit && selectedUnit->UnitType() == GridUnitType::Basement)
+        for (const Ref<GridTile>& tile : startTiles) ClearForReturn(*tile, *selectedUnit);
     for (const Ref<GridTile>& tile : startTiles) tile->SetGridUnit(selectedUnit.Get());
     if (auto* combinations = CombinationManager::TryGetExisting(); combinations && selectedCombinableUnit)
         combinations->ClearCombinationWhenHover();
