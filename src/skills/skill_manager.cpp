@@ -71,16 +71,13 @@ void PlayCoolingSound() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_Skill_Cooling);
 }
 
-void SayWhyNot(const Component& where, std::string_view key) {
-    if (auto* texts = FloatingTextManager::TryGetExisting())
-        texts->ShowItemActionFailure(where.Transform().Position(), key);
-}
-
 // The skills look ready, so each pillar says that it is the reason.
 void SayThatPillarsSilence(engine::World& world) {
+    auto* texts = FloatingTextManager::TryGetExisting();
+    if (!texts) return;
     for (const ObstacleBase* obstacle : world.FindAll<ObstacleBase>())
         if (!obstacle->IsDead() && obstacle->Data() && obstacle->Data()->ID == ObstacleIds::kSilencePillar)
-            SayWhyNot(*obstacle, "SkillsSilenced");
+            texts->ShowItemActionFailure(obstacle->Transform().Position(), "SkillsSilenced");
 }
 
 bool IsAwaitingInput(const std::shared_ptr<Skill>& skill) {
@@ -373,8 +370,12 @@ void SkillManager::CastReadySkills(const SkillList& skills) {
         });
     }
     const PlayerController* player = PlayerController::MainPlayer();
-    if (!wasUsed && shownCasts == castsBefore && std::ranges::none_of(skills, IsAwaitingInput) && player)
-        SayWhyNot(*player, std::ranges::any_of(skills, IsTooDear) ? "SkillTooDear" : "SkillWithoutTarget");
+    auto* texts = FloatingTextManager::TryGetExisting();
+    if (!wasUsed && shownCasts == castsBefore && std::ranges::none_of(skills, IsAwaitingInput) && player &&
+        texts)
+        texts->ShowSkillFailure(player->Transform().Position(), std::ranges::any_of(skills, IsTooDear)
+                                                                    ? "SkillTooDear"
+                                                                    : "SkillWithoutTarget");
     if (wasUsed) OnActiveSkillUsed.Raise();
 }
 

@@ -6,6 +6,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "presentation/floating_text/floating_text_manager.h"
+#include "presentation/floating_text/mesh_floating_text_renderer.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/skill_registry.h"
@@ -111,6 +112,22 @@ TEST_F(OwnedSkills, AGoldIngotBesideAGunSaysThatItIsTheCoinsThatDontSuffice) {
     Run(1);
     PressKey(key::kSpace);
     EXPECT_THAT(texts, testing::ElementsAre("Nothing to use it on here"));
+}
+
+// Each stays until it is read, and a trail of them covered the way behind her.
+TEST_F(OwnedSkills, WhoPressesInVainWhileSheWalksReadsTheRefusalInOnePlace) {
+    StartOnOpenBoard(*this);
+    GrantSkill(*this, "S_FirstAidKit");
+    StartQuietFight(*this);
+    PlayerController::MainPlayer()->TeleportTo({-6, -4.4f});
+    Run(1);
+    const auto& texts = *Find<FloatingTextManager>().meshTextRenderer;
+    HoldKey('d');
+    for (int press = 0; press < 4; ++press) {
+        PressKey(key::kSpace);
+        Run(0.5);
+        EXPECT_EQ(texts.ActiveCount(), 1);
+    }
 }
 
 TEST_F(OwnedSkills, TheMagneticJarsFreePressIsNoRefusal) {

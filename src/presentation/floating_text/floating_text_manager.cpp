@@ -14,6 +14,7 @@
 #include "field/grid/grid_unit.h"
 #include "presentation/floating_text/mesh_floating_text_renderer.h"
 
+#include <limits>
 #include <set>
 
 namespace game {
@@ -149,11 +150,10 @@ public:
         }
         return place.y;
     }
-    // Of the same text nearby.
-    void Free(Vector2 place, std::string_view text) {
+    // Of the same text within that distance.
+    void Free(Vector2 place, std::string_view text, float distance) {
         std::erase_if(taken_, [&, hash = std::hash<std::string_view>()(text)](const Line& line) {
-            return line.hashOfText == hash &&
-                   Distance(line.middle, place) < MeshFloatingTextRenderer::kNearby;
+            return line.hashOfText == hash && Distance(line.middle, place) < distance;
         });
     }
 
@@ -302,6 +302,11 @@ void FloatingTextManager::ShowItemActionFailure(Vector3 position, std::string_vi
          {.isOverInterface = true, .isRead = true});
 }
 
+void FloatingTextManager::ShowSkillFailure(Vector3 position, std::string_view localizationKey) {
+    Show(position, LocalizationKit::GetLocalizedText(kTable, localizationKey), 0, Type::StatDebuffChanged,
+         {.isOverInterface = true, .isRead = true, .isSaidInOnePlace = true});
+}
+
 void FloatingTextManager::ShowDragonSkillNotice(Vector3 position, std::string_view text, bool isNegative) {
     Font* font =
         IsKoreanLocale() && koreanFontAsset ? koreanFontAsset.Get() : dragonSkillNoticeFontAsset.Get();
@@ -397,8 +402,10 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
         const float needed = ReadingSeconds(text) * pace;
         spawn.readingSeconds = std::max(0.0f, needed - spawn.lifetime * kReadableShare);
         // Said again, it takes its own place.
-        queues_->noticeLines.Free(spawn.position.XY(), text);
-        if (meshTextRenderer) meshTextRenderer->Withdraw(text, spawn.position.XY());
+        const float distance = look.isSaidInOnePlace ? std::numeric_limits<float>::infinity()
+                                                     : MeshFloatingTextRenderer::kNearby;
+        queues_->noticeLines.Free(spawn.position.XY(), text, distance);
+        if (meshTextRenderer) meshTextRenderer->Withdraw(text, spawn.position.XY(), distance);
     }
     if (isStatChange) {
         spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text, platformScale, Clock().Time(),

@@ -77,6 +77,9 @@ public:
     void ShowStatDebuffChange(Vector3 position, std::string_view text);
     // The key is one of the table "FloatingText".
     void ShowItemActionFailure(Vector3 position, std::string_view localizationKey);
+    // The same for a skill, over the princess. She may walk on and press again, and then it is said only
+    // there.
+    void ShowSkillFailure(Vector3 position, std::string_view localizationKey);
     void ShowDragonSkillNotice(Vector3 position, std::string_view text, bool isNegative);
     // Good news in words. Like all words it stays until a slow reader has read it, at any game speed.
     void ShowNews(Vector3 position, std::string_view text);
@@ -103,6 +106,7 @@ private:
         Font* font = nullptr;
         bool isOverInterface = false;
         bool isRead = false;
+        bool isSaidInOnePlace = false;
     };
 
     void Show(Vector3 position, std::string_view text, float intensity, EFloatingTextType type, Look look);

@@ -436,12 +436,12 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
     state_->activeTexts.push_back(instance);
 }
 
-void MeshFloatingTextRenderer::Withdraw(std::string_view words, Vector2 place) {
+void MeshFloatingTextRenderer::Withdraw(std::string_view words, Vector2 place, float distance) {
     if (!state_) return;
     const std::size_t hashOfWords = std::hash<std::string_view>()(words);
     std::erase_if(state_->activeTexts, [&](const FloatingTextInstance& text) {
         const bool isSaidAgain =
-            text.hashOfWords == hashOfWords && Distance(text.startPosition.XY(), place) < kNearby;
+            text.hashOfWords == hashOfWords && Distance(text.startPosition.XY(), place) < distance;
         if (isSaidAgain) state_->glyphs.Release(text);
         return isSaidAgain;
     });

@@ -61,8 +61,8 @@ public:
 
     // A text without a font or without anything to draw is dropped.
     void Spawn(std::string_view text, const FloatingTextSpawn& spawn);
-    // Ends the same words near that place, which are about to be said again.
-    void Withdraw(std::string_view words, Vector2 place);
+    // Ends the same words within that distance of the place, where they are about to be said again.
+    void Withdraw(std::string_view words, Vector2 place, float distance = kNearby);
     // Drops what has expired and places the rest; `currentTime` is the scaled time.
     void Tick(double currentTime);
 
