@@ -188,6 +188,7 @@ GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
         if (auto* combinable = bought->TryGet<CombinableUnit>()) combinable->Init();
         hasPaymentStarted = true;
         purchase.Pay();
+        if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateWaitingStatTexts();
     } catch (...) {
         CombatCleanupBatch rollback;
         unit_moves::DiscardPreparedHost(rollback, prepared.Get());

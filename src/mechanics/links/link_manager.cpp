@@ -392,6 +392,10 @@ void LinkManager::RefreshGameplaySnapshotBaseline(std::span<SceneObject* const> 
     statTexts_->Rebaseline(statTexts_->CaptureGameplaySnapshots(units));
 }
 
+void LinkManager::UpdateWaitingStatTexts() {
+    statTexts_->UpdateWaiting();
+}
+
 bool LinkManager::CanShowAuxiliaryFloatingText(const SceneObject* object, bool ignoreScope) const {
     if (!IsUnitAlive(object) || statTexts_->IsSuppressed() ||
         (auxiliaryTexts_->IsScopeOpen() && !ignoreScope))

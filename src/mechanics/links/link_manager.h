@@ -103,6 +103,10 @@ public:
     // What has just changed on these units will show no text.
     void RefreshGameplaySnapshotBaseline(std::span<SceneObject* const> objects);
 
+    // What still waits to be shown as a text tells the present numbers: some depend on the coins that were
+    // paid since.
+    void UpdateWaitingStatTexts();
+
     // ---- texts about weight and mana, and those that other rules hand in
 
     // Between these two, weight changes are summed up; each unit shows its net change at the outermost end.

@@ -350,6 +350,18 @@ void LinkStatTexts::Collect(std::vector<Change> changes) {
     }
 }
 
+void LinkStatTexts::UpdateWaiting() {
+    for (Change& change : waiting_) {
+        if (!change.UnitObject) continue;
+        const Values now = Capture(*change.UnitObject);
+        for (std::size_t slot = kFirstAttribute; slot < kDirectionalProjectiles; ++slot) {
+            if (change.SnapshotId != KeyOf(slot)) continue;
+            change.NewStack = now[slot].stack;
+            change.NewAppliedValue = now[slot].value;
+        }
+    }
+}
+
 Routine LinkStatTexts::Show(std::vector<Change> changes) {
     Collect(std::move(changes));
     const int mine = collected_;

@@ -63,6 +63,8 @@ public:
     // Shows the changes a moment later, those of one unit one after another. What has changed again by then
     // is told once.
     Routine Show(std::vector<Change> changes);
+    // Those that aren't shown yet will tell the attributes of now.
+    void UpdateWaiting();
     // None for a change that the player isn't told of.
     static std::optional<Text> Describe(const Change& change);
 

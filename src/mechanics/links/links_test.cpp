@@ -165,6 +165,32 @@ TEST_F(Links, ANeighbourTellsOnlyWhatACombinedCharmChanges) {
     }
 }
 
+// It is paid once its neighbours have what it gives.
+TEST_F(Links, ACharmThatCountsCoinsTellsWhatItGivesForThoseThatAreLeft) {
+    StartOnOpenBoard(*this);
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {2, 2});
+    const float plain = pistol.ReadPropertyValue(EUnitProperty::Atk);
+    CoinManager::Instance()->SetCoin(40);
+    std::vector<std::string> shown;
+    const Subscription reader = Find<FloatingTextManager>().textShown.Subscribe(
+        [&](std::string_view text, EFloatingTextType) { shown.emplace_back(text); });
+    const auto buy = [&](const std::string& id, Vector2Int cell) {
+        StockShop(*this, {id});
+        Run(1);
+        shown.clear();
+        Drag(*ShopSlotAt(0).ShopItem(), AimAtCell(cell));
+        Run(1);
+        ASSERT_TRUE(UnitOnCell(cell));
+    };
+    buy("P_MoneyTree", {2, 3});
+    const float gained = pistol.ReadPropertyValue(EUnitProperty::Atk) / plain - 1;
+    EXPECT_GT(gained, 0);
+    EXPECT_EQ(shown, std::vector{Format("Attack +{0}%", RoundToInt(gained * 100))});
+    // The next purchase takes a little of it, and is no news of the gun's.
+    buy("P_WhiteLily", {9, 6});
+    EXPECT_EQ(shown, std::vector<std::string>());
+}
+
 TEST_F(Links, ALegendCoatingFollowsTheTopRankUnitsOnTheField) {
     StartOnOpenBoard(*this);
     TowerBase& pistol = PutTower(*this, "T_Pistol", {1, 1});
