@@ -118,15 +118,19 @@ TEST_F(OwnedSkills, AGoldIngotBesideAGunSaysThatItIsTheCoinsThatDontSuffice) {
 TEST_F(OwnedSkills, WhoPressesInVainWhileSheWalksReadsTheRefusalInOnePlace) {
     StartOnOpenBoard(*this);
     GrantSkill(*this, "S_FirstAidKit");
-    StartQuietFight(*this);
-    PlayerController::MainPlayer()->TeleportTo({-6, -4.4f});
-    Run(1);
     const auto& texts = *Find<FloatingTextManager>().meshTextRenderer;
-    HoldKey('d');
-    for (int press = 0; press < 4; ++press) {
-        PressKey(key::kSpace);
-        Run(0.5);
-        EXPECT_EQ(texts.ActiveCount(), 1);
+    // The dragon's skill waits for a fight, and hers for an item that she touches.
+    for (const std::int32_t key : {std::int32_t{'q'}, key::kSpace}) {
+        if (key == key::kSpace) StartQuietFight(*this);
+        PlayerController::MainPlayer()->TeleportTo({-6, key == key::kSpace ? -4.4f : -3.5f});
+        Run(3);
+        HoldKey('d');
+        for (int press = 0; press < 4; ++press) {
+            PressKey(key);
+            Run(0.5);
+            EXPECT_EQ(texts.ActiveCount(), 1) << key;
+        }
+        ReleaseKey('d');
     }
 }
 

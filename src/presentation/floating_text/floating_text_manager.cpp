@@ -311,7 +311,7 @@ void FloatingTextManager::ShowDragonSkillNotice(Vector3 position, std::string_vi
     Font* font =
         IsKoreanLocale() && koreanFontAsset ? koreanFontAsset.Get() : dragonSkillNoticeFontAsset.Get();
     Show(position, text, 0, isNegative ? Type::StatDebuffChanged : Type::StatBuffChanged,
-         {.font = font, .isOverInterface = true, .isRead = true});
+         {.font = font, .isOverInterface = true, .isRead = true, .isSaidInOnePlace = true});
 }
 
 void FloatingTextManager::ShowNews(Vector3 position, std::string_view text) {
