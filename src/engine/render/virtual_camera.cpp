@@ -137,9 +137,20 @@ void CameraBrain::OnLateUpdate() {
     if (Current() != &shot) Switch(shot);
     const View view = Advance(Clock().UnscaledDelta(), camera->Aspect());
     jolt_ = World().Module<CameraImpulses>().Advance(Clock());
+    Show(view);
+}
+
+void CameraBrain::CatchUp() {
+    if (layers_.empty()) return;
+    for (const Layer& layer : layers_)
+        if (layer.shot) layer.shot->InvalidatePreviousState();
+    Show(Advance(0, Get<Camera>().Aspect()));
+}
+
+void CameraBrain::Show(const View& view) {
     place_ = view.position + jolt_;
     Transform().SetPosition(place_);
-    camera->halfHeight = view.halfHeight;
+    Get<Camera>().halfHeight = view.halfHeight;
 }
 
 REGISTER_ENUM(BlendEase)

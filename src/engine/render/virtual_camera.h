@@ -86,6 +86,8 @@ public:
     // Listeners may answer another blend: (the blend so far, from, to, the brain). `from` may be null.
     static Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& Blending();
 
+    // Shows at once where the shots would come to rest, for a picture that takes another shape. Blends go on.
+    void CatchUp();
     void OnLateUpdate() override;
 
 private:
@@ -103,6 +105,7 @@ private:
     };
     void Switch(VirtualCamera& next);
     View Advance(float seconds, float aspect);
+    void Show(const View& view);
 
     // The oldest first; only it is shown whole.
     std::vector<Layer> layers_;

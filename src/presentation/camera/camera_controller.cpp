@@ -11,6 +11,7 @@
 #include "field/grid/grid_tile.h"
 #include "field/physics2d/light_body.h"
 #include "presentation/camera/fight_framing.h"
+#include "presentation/camera/screen_aspect_adapter.h"
 #include "run/loop/level_manager.h"
 
 #include <limits>
@@ -57,6 +58,7 @@ void CameraController::OnCreate() {
         if (camera) camera->Object().SetActive(true);
     CacheInitialOrthoSizes();
     RefreshAspectOrthoSizes(true);
+    World().Module<Screen>().sizeChanged.Add(this, [this] { FitScreen(); });
     if (World().FindFirst<LevelManager>(true))
         SwitchToStandbyCamera();
     else
@@ -178,6 +180,15 @@ void CameraController::RefreshAspectOrthoSizes(bool forceRefresh) {
     lastScreenWidth_ = screen.Width();
     lastScreenHeight_ = screen.Height();
     ApplyCurrentOrthoSizes();
+}
+
+// Before anybody moves: the edge of the picture holds the princess, and a view that is new in one measure and
+// old in another would throw her across the field.
+void CameraController::FitScreen() {
+    ScreenAspectAdapter::EnsureInstance().RefreshAdaptation(false);
+    RefreshAspectOrthoSizes(false);
+    RefreshCombatVerticalBounds();
+    if (auto* brain = TryGet<CameraBrain>()) brain->CatchUp();
 }
 
 void CameraController::SetDebugZoomScale(float scale) {

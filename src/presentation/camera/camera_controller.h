@@ -81,6 +81,7 @@ private:
     const Shot* FindShot(const VirtualCamera* camera) const;
     void CacheInitialOrthoSizes();
     void ApplyCurrentOrthoSizes();
+    void FitScreen();
     engine::Transform& EnsureCombatFollowAnchor();
     void SyncCombatFollowAnchor(bool immediate);
 

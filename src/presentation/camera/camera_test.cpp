@@ -48,6 +48,25 @@ TEST_F(CameraRig, ShotsGrowOnNarrowScreensAndOddOnesGetBars) {
     SavePicture("camera_bars");
 }
 
+// The edge of the picture holds her, and a picture of another shape is there from its first moment on.
+TEST_F(CameraRig, AnotherScreenLeavesThePrincessWhereSheFights) {
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    for (const auto& [width, height] : {std::pair{2520, 1080}, {1280, 720}, {640, 360}, {768, 1024}}) {
+        Resize(width, height);
+        Run(2);
+        for (const auto& [newWidth, newHeight] : {std::pair{1024, 768}, {768, 1024}, {1280, 720}}) {
+            SCOPED_TRACE(Format("{0} to {1}", width, newWidth));
+            Find<PlayerController>().TeleportTo({11, -2});
+            Run(1);
+            const float before = PlayerController::MainPlayer()->BodyPosition().x;
+            Resize(newWidth, newHeight);
+            EXPECT_FLOAT_EQ(PlayerController::MainPlayer()->BodyPosition().x, before);
+            Resize(width, height);
+        }
+    }
+}
+
 TEST_F(CameraRig, AFightBlendsToThePrincessOrStaysOnTheDragon) {
     StartOnOpenBoard(*this);
     Run(2);
