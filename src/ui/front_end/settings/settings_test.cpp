@@ -26,6 +26,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "ui/front_end/settings/audio_setting.h"
 #include "ui/front_end/settings/credits.h"
 #include "ui/front_end/settings/display_controls.h"
@@ -256,6 +257,24 @@ TEST_F(Settings, RestartingAFightLeadsBackToItsShopWithTimeAndSoundRunning) {
     Run(3);
     EXPECT_FALSE(Panel().IsOpen() || TimeManager::Instance()->IsPaused() || GameplayInputGate::IsLocked());
     EXPECT_FALSE(Audio::AudioManager::Instance().IsSnapshotActive("snapshot:/UI_Open_Filter"));
+}
+
+// What has been bought and fought since the shop opened would be gone, and nothing asks first.
+TEST_F(Settings, AClickThatMissesContinueDoesNotRestartTheRound) {
+    StartAtTitle(*this);
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    WaitForShop(*this);
+    const Ref<LevelManager> run = LevelManager::Instance();
+    for (const float side : {-1.0f, 1.0f}) {
+        Escape();
+        constexpr float kOneButtonFarther = 260;
+        const Vector2 middle = Aim(Find("Content/Buttons/Continue")).Pixel(World());
+        Click(Aim::OnScreen(middle + Vector2{side * kOneButtonFarther, 0}));
+        Run(2);
+        ASSERT_TRUE(run && !TransitionManager::Instance()->IsTransition());
+        if (Panel().IsEnsurePanelOpen()) Escape();
+        Escape();
+    }
 }
 
 TEST_F(Settings, QuittingDuringAFadeLeavesTheRunItsListeners) {
