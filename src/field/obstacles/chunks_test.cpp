@@ -73,6 +73,21 @@ TEST_F(Chunks, ThePointerThatRestedOnAChunkBeforeItWasOfferedMarksIt) {
     EXPECT_FALSE(Offered().front()->tipIsSelected->IsActive());
 }
 
+// An impatient click where "Take it" was would open land that nobody has chosen.
+TEST_F(Chunks, AClickThatComesWithTheOfferOpensNothing) {
+    StartAtFirstShop(*this);
+    LevelManager::Instance()->SwitchState(LevelState::Combat);
+    Step();
+    LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
+    ASSERT_TRUE(RunUntil([&] { return Manager().IsInOpenPhase(); }));
+    const Vector2 pixel = Aim(*Offered().front()).Pixel(World());
+    Click(Aim::OnScreen(pixel));
+    EXPECT_EQ(Manager().OpenedChunksCount(), 0);
+    Run(0.3);
+    Click(Aim::OnScreen(pixel));
+    EXPECT_EQ(Manager().OpenedChunksCount(), 1);
+}
+
 // Down to the last lock, and with fewer left than are required.
 TEST_F(Chunks, EveryPhaseEndsUntilTheBoardIsOpen) {
     StartAtFirstShop(*this);

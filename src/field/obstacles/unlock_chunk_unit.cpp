@@ -18,6 +18,9 @@ REGISTER_TYPE(UnlockChunkUnit)
     .Field("tipCanSelect", &UnlockChunkUnit::tipCanSelect)
     .Field("tipIsSelected", &UnlockChunkUnit::tipIsSelected);
 
+// Whoever presses sooner hasn't seen the offer: he has clicked once more where a card's button lay.
+static constexpr double kSecondsToSeeOffer = 0.3;
+
 void UnlockChunkUnit::OnCreate() {
     ClickableUnit::OnCreate();
     chunkManager = Object().TryGetAbove<UnlockChunkManager>();
@@ -34,7 +37,7 @@ void UnlockChunkUnit::OnEnable() {
         if (unit == this) SetHovered(false);
     });
     ClickManager::OnPressClickableUnit.Add(this, [this](ClickableUnit* unit) {
-        if (IsChosen(unit)) Open(true, true);
+        if (IsChosen(unit) && Clock().UnscaledTime() >= offeredAt_ + kSecondsToSeeOffer) Open(true, true);
     });
 }
 
@@ -63,6 +66,7 @@ void UnlockChunkUnit::OnOverlayMouseOver() {
 }
 
 void UnlockChunkUnit::SetInteractable(bool interactable) {
+    if (interactable && !isInteractable) offeredAt_ = Clock().UnscaledTime();
     isInteractable = interactable;
     if (!interactable) isHovered = false;
     UpdateTipState();

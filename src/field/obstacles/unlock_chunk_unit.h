@@ -49,6 +49,8 @@ private:
     Ref<HoverTargetArrow> hoverArrow;
     bool isInteractable = false, isHovered = false;
     bool isOpened_ = false;
+    // In unscaled seconds.
+    double offeredAt_ = 0;
 };
 
 }  // namespace game
