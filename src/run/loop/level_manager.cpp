@@ -43,6 +43,7 @@
 #include "skills/skill_ui_manager.h"
 #include "tutorials/first_run/tutorial_coordinator.h"
 #include "tutorials/guide_system_toggle_resolver.h"
+#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game {
 
@@ -134,6 +135,8 @@ void LevelManager::OnDestroy() {
     VirtualCoinManager::Clear();
     WeightManager::Clear();
     gameplaySession_.reset();
+    // Whoever leaves in the middle of a fight has seen its enemies all the same.
+    EnemyHandbookProgress::SaveFinds();
 }
 
 void LevelManager::Launch() {
@@ -249,6 +252,7 @@ void LevelManager::ChangeState(LevelState state) {
             GameLog::LogException(std::current_exception(), this);
         }
     }
+    if (state != LevelState::Combat) EnemyHandbookProgress::SaveFinds();
     EnterState(state);
     if (state == LevelState::Combat) GuideSystemToggleResolver::OnCombatStarted(round_);
     PrewarmUpcomingCombatEnemies();

@@ -8,6 +8,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/storage/persistent_directory.h"
+#include "run/loop/level_manager.h"
 #include "save/format/save_fields.h"
 #include "save/save_manager.h"
 
@@ -40,6 +41,7 @@ struct State {
     bool hasMergedMainSave = false;
     // A file that couldn't be read is neither deleted nor overwritten.
     bool mustKeepLegacyFile = false;
+    bool isUnsaved = false;
 };
 State state;
 REGISTER_HOOK(ProcessStage::Reset, "EnemyHandbookProgress", [] { state = {}; });
@@ -131,6 +133,12 @@ void SaveLegacyFallback() {
     }
 }
 
+// A hard disk takes a tenth of a second for each save, which would make a fight stutter with every kill.
+void SaveOnceCalm() {
+    state.isUnsaved = true;
+    if (!LevelManager::IsInCombat()) EnemyHandbookProgress::SaveFinds();
+}
+
 }  // namespace
 
 EnemyHandbookSaveData& EnemyHandbookProgress::EnsureLoaded() {
@@ -141,8 +149,13 @@ EnemyHandbookSaveData& EnemyHandbookProgress::EnsureLoaded() {
     return *state.progress;
 }
 
+void EnemyHandbookProgress::SaveFinds() {
+    if (state.isUnsaved) Save();
+}
+
 void EnemyHandbookProgress::Save() {
     const EnemyHandbookSaveData& progress = EnsureLoaded();
+    state.isUnsaved = false;
     if (SaveManager* saves = SaveManager::TryGetExisting(); saves && state.hasMergedMainSave) {
         saves->MainProgress().SetEnemyHandbook(progress);
         if (saves->SaveMainProgress({MainProgressField::EnemyHandbook})) return DeleteLegacySave();
@@ -173,7 +186,7 @@ std::int32_t EnemyHandbookProgress::GetKillCount(const EnemyDataSO* enemy) {
 void EnemyHandbookProgress::RecordKill(const EnemyDataSO* enemy) {
     if (!IsTrackable(enemy) || IsUnlocked(enemy)) return;
     ++KillsOf(EnsureLoaded(), enemy->ID);
-    Save();
+    SaveOnceCalm();
 }
 
 std::int32_t EnemyHandbookProgress::GetObstacleDestroyCount(const ObstacleDataSO* obstacle) {
@@ -186,11 +199,11 @@ std::int32_t EnemyHandbookProgress::GetObstacleDestroyCount(const ObstacleDataSO
 void EnemyHandbookProgress::RecordObstacleDestroyed(const ObstacleDataSO* obstacle) {
     if (!IsTrackable(obstacle) || IsObstacleUnlocked(obstacle)) return;
     ++DestructionsOf(EnsureLoaded(), obstacle->ID);
-    Save();
+    SaveOnceCalm();
 }
 
 void EnemyHandbookProgress::RecordEnemyTagEncounter(std::string_view tagId) {
-    if (!IsBlank(tagId) && AddTag(EnsureLoaded(), tagId)) Save();
+    if (!IsBlank(tagId) && AddTag(EnsureLoaded(), tagId)) SaveOnceCalm();
 }
 
 bool EnemyHandbookProgress::IsEnemyTagUnlocked(std::string_view tagId) {

@@ -34,8 +34,8 @@ struct EnemyHandbookSaveData {
     bool obstacleTabSeen = false;
 };
 
-// What the player has discovered for the handbook. Every change is saved at once; a count stops at what its
-// entry needs, so the writes are few. Absent records are ignored.
+// What the player has discovered for the handbook. Every change is saved at once, but what a fight brings
+// only when it is over or left. A count stops at what its entry needs. Absent records are ignored.
 class EnemyHandbookProgress {
 public:
     using EnemyHandbookSaveData = game::EnemyHandbookSaveData;
@@ -91,6 +91,8 @@ public:
     // For a new profile. It writes nothing.
     static void Reset();
     static void Save();
+    // What a fight has brought, if anything.
+    static void SaveFinds();
 
 private:
     static EnemyHandbookSaveData& EnsureLoaded();

@@ -5,9 +5,12 @@
 #include "engine/scene/process_hooks.h"
 #include "engine/storage/persistent_directory.h"
 #include "field/enemies/enemy_base.h"
+#include "save/format/save_file_store.h"
+#include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
 
 namespace game {
 namespace {
@@ -27,6 +30,21 @@ TEST_F(HandbookProgress, AKillInAFightCountsAndOutlastsTheGame) {
     Step(2);
     Start();
     EXPECT_EQ(Discoveries::GetKillCount(Archer()), 1);
+}
+
+TEST_F(HandbookProgress, NoKillWaitsForTheDiskBeforeTheFightIsOver) {
+    StartAtFirstShop(*this);
+    StartEmptyFight(*this);
+    int writes = 0;
+    const Subscription counting = SaveFileStore::Written.Subscribe(
+        [&](const FilePath& path) { writes += path.filename() == "mainsave.json"; });
+    for (const float column : {3, 4, 5}) HitEnemy(PutEnemy(*this, "Archer", {column, 4}), 100000);
+    Run(1);
+    EXPECT_EQ(writes, 0);
+    WinFight(*this);
+    EXPECT_EQ(writes, 1);
+    const auto saved = SaveManager::Instance()->TryReadMainSaveSnapshot();
+    EXPECT_EQ(saved->EnemyHandbook()->enemies.at(0).killCount, 3);
 }
 
 TEST_F(HandbookProgress, AnOldFileIsMergedAndThenDeleted) {
