@@ -2,6 +2,7 @@
 #include "camp/altars/weapon_token_panel.h"
 #include "camp/grounds/camp_vc_controller.h"
 #include "camp/grounds/teleport.h"
+#include "camp/rescue/in_run_event_persistence.h"
 #include "catalog/black_board/game_black_board.h"
 #include "economy/currency_manager.h"
 #include "engine/input/input.h"
@@ -122,6 +123,23 @@ TEST_F(Camp, AnAltarNamesTheTokenThatItsWeaponWaitsFor) {
     StandAt(*Forge("Bow"));
     EXPECT_THAT(Find("WeaponCard/Pivot/Content/TInfo").TryGetBelow<Label>()->Text(),
                 ::testing::HasSubstr("Blood Token"));
+}
+
+// Who never wins would look for her in vain.
+TEST_F(Camp, ABrokenAltarSaysThatItsRestorerComesOnlyAfterAVictory) {
+    const auto words = [this] {
+        StandAt(Find("SledgeHammerAltar").Get<WeaponStand>());
+        return Find("WeaponCard/Pivot/Content/TInfo").TryGetBelow<Label>()->Text();
+    };
+    StartInCamp(*this);
+    EXPECT_THAT(words(), ::testing::HasSubstr("won a run"));
+    SavePicture("camp_broken_altar_at_first");
+    StartInCamp(*this, {}, [] {
+        InRunEventPermanentState progress = InRunEventPersistence::LoadPermanentState();
+        progress.TryRecordVictory(1, 12);
+        InRunEventPersistence::SavePermanentState(progress, false, true);
+    });
+    EXPECT_THAT(words(), ::testing::Not(::testing::HasSubstr("won a run")));
 }
 
 TEST_F(Camp, WhatIsLockedCanBeLookedAtButNotEntered) {

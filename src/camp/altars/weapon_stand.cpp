@@ -4,6 +4,7 @@
 #include "camp/altars/weapon_token_panel.h"
 #include "camp/grounds/area_trigger.h"
 #include "camp/grounds/camp_vc_controller.h"
+#include "camp/rescue/in_run_event_catalog.h"
 #include "camp/rescue/in_run_event_persistence.h"
 #include "catalog/records/weapon_data.h"
 #include "economy/currency_manager.h"
@@ -182,6 +183,12 @@ bool WeaponStand::IsForgeSlot() const {
 
 bool WeaponStand::IsRestorerRescued() {
     return InRunEventPersistence::IsNpcRescued(kRestorer);
+}
+
+bool WeaponStand::CanMeetRestorer() {
+    const InRunEventDefinition* rescue = InRunEventCatalog::GetByNpcId(kRestorer);
+    return IsRestorerRescued() || !rescue ||
+           InRunEventPersistence::LoadPermanentState().TotalVictories() >= rescue->MinimumVictories;
 }
 
 bool WeaponStand::IsRestorerFunctionUnlocked() {

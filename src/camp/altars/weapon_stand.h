@@ -68,6 +68,8 @@ public:
     bool IsBroken() const { return !IsRepaired(); }
     bool IsForgeSlot() const;
     static bool IsRestorerRescued();
+    // She comes into no run before the first victory.
+    static bool CanMeetRestorer();
     static bool IsRestorerFunctionUnlocked();
     bool IsAvailable() const;
     bool CanShowInfo() const { return IsBroken() || IsAvailable(); }

@@ -182,7 +182,10 @@ void WeaponTokenPanel::ShowRepair(Vector3 position, const WeaponStand* stand) {
         : !stand->IsRestorerFunctionUnlocked() ? std::pair("AltarRepair_NeedRestorerSetup", kNotYetInk)
         : !stand->CanAffordRepair()            ? std::pair("AltarRepair_CostInsufficient", kTooDearInk)
                                                : std::pair("AltarRepair_CostReady", kInk);
-    SetInfoText(TInfo, LocalizationKit::GetLocalizedText(UiTableName, key, {stand->RepairCost()}), color);
+    std::string text = LocalizationKit::GetLocalizedText(UiTableName, key, {stand->RepairCost()});
+    if (!WeaponStand::CanMeetRestorer())
+        text += "\n" + LocalizationKit::GetLocalizedText(UiTableName, "AltarRepair_WinToMeetRestorer");
+    SetInfoText(TInfo, text, color);
     PlayShowAnimation(position);
 }
 
