@@ -9,6 +9,7 @@
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
 #include "economy/shop_item_pool.h"
+#include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
@@ -185,6 +186,33 @@ TEST_F(Merchant, PaysOnePriceForAnItemWhicheverWayItsOfferCame) {
             EXPECT_EQ(restocked, ShopSlotAt(0).ShopItem()->Cost()) << id << ", codex " << codex;
         }
     }
+}
+
+// With six kinds of items in the shop, whatever is bought has a partner: a premium on each pair, and the
+// parts that are left of some, paid for all rerolls and more.
+TEST_F(Merchant, GetsNoPremiumForWhatHeHasJustBoughtAndCombined) {
+    OpenShop(1, {.masterwork = 2});
+    const auto sellPair = [&](bool isNew) {
+        for (int i = 0; i < 2; ++i) {
+            if (!isNew) {
+                DropIntoTray(*this, "T_Pistol");
+                continue;
+            }
+            StockShop(*this, {"T_Pistol"});
+            CoinManager::Instance()->SetCoin(20);
+            StorageBoxController::Instance()->Store(ShopSlotAt(0).GridUnit());
+        }
+        Run(1.5);
+        EXPECT_TRUE(CombinationManager::Instance()->TryCombineStorageBoxItems(Tray().at(0), Tray().at(1)));
+        Run(1.5);
+        CoinManager::Instance()->SetCoin(0);
+        Drag(*Tray().at(0), *Shop().SellSlot());
+        Run(2);
+        return CoinManager::Instance()->Coin();
+    };
+    const std::int32_t plain = ItemRecord::TryFind("T_DoublePistol")->sellCost;
+    EXPECT_EQ(sellPair(true), plain);
+    EXPECT_EQ(sellPair(false), plain + 2);
 }
 
 TEST_F(Merchant, HearsTheSameOfASaleFromTheBoardAndFromTheTray) {

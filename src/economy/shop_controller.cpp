@@ -6,6 +6,7 @@
 #include "economy/coin_manager.h"
 #include "economy/item_record.h"
 #include "economy/shop_controls.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
 #include "economy/shop_item_pool.h"
@@ -434,15 +435,14 @@ bool ShopController::ForceSpawnObstacleCleaner() {
 }
 
 void ShopController::Sell(GridUnit* unit) {
-    const ISalable* salable = unit ? unit->TryGet<ISalable>() : nullptr;
-    if (!salable) return;
+    if (!unit || !unit->TryGet<ISalable>()) return;
     const UnitState* state = StateOf(*unit);
     if (state) RecycleCoating(*unit, *state);
     const std::int32_t hp = state ? ClampToInt32(state->ReadHealth()) : 0,
                        maxHp = state ? ClampToInt32(state->ReadMaximumHealth()) : 0;
     AchievementEvents::TriggerItemSold(unit, hp, maxHp);
 
-    const std::int32_t reward = ToInt32(static_cast<double>(salable->Reward()));
+    const std::int32_t reward = ShopGoods::SellingPrice(*unit);
     const JsonValue description = GameTelemetry::DescribeUnit(unit);
     if (auto* coins = CoinManager::TryGetExisting())
         coins->GetSaleCoinWithAnimation(unit->GetPosition(), reward);

@@ -4,6 +4,7 @@
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
 #include "economy/unit_moves.h"
@@ -172,9 +173,8 @@ void ShopRefreshBtn::Refresh() {
 
 void ShopSellSlot::OnEnable() {
     subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
-        const ISalable* salable = unit ? unit->TryGet<ISalable>() : nullptr;
-        if (salable && unit->UnitType() != GridUnitType::Basement)
-            ShowSellHint(ToInt32(static_cast<double>(salable->Reward())));
+        if (unit && unit->TryGet<ISalable>() && unit->UnitType() != GridUnitType::Basement)
+            ShowSellHint(ShopGoods::SellingPrice(*unit));
     });
     subscriptions_ += GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { HideSellHint(); });
     subscriptions_ +=
@@ -192,9 +192,8 @@ void ShopSellSlot::SetInteractable(bool isOn) {
 }
 
 void ShopSellSlot::SetSellTip(GridUnit* unit) {
-    const ISalable* salable = unit ? unit->TryGet<ISalable>() : nullptr;
-    if (!salable) return;
-    SetCoin(ToText(salable->Reward()));
+    if (!unit || !unit->TryGet<ISalable>()) return;
+    SetCoin(ToText(ShopGoods::SellingPrice(*unit)));
     SetInteractable(true);
 }
 

@@ -1,10 +1,15 @@
 #include "economy/shop_goods.h"
 
+#include "economy/item_record.h"
 #include "economy/shop_item.h"
 #include "economy/storage_box_item.h"
 #include "economy/unit_moves.h"
+#include "engine/base/numbers.h"
 #include "field/entities/entity_with_data.h"
+#include "field/entities/unit.h"
 #include "field/entities/unit_persistence_binding.h"
+#include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_manager.h"
 #include "run/loop/level_manager.h"
 
 namespace game {
@@ -38,6 +43,14 @@ bool ShopGoods::IsNew(const Component* unit) {
     if (!binding) return false;
     const GameplayModifierValue* round = binding->PersistenceMetadata()->TryGetMechanismValue(kBoughtInRound);
     return round && *round == GameplayModifierValue(ThisRound());
+}
+
+std::int32_t ShopGoods::SellingPrice(const GridUnit& unit) {
+    const ISalable* salable = unit.TryGet<ISalable>();
+    if (!salable) return 0;
+    const std::int32_t price = ToInt32(static_cast<double>(salable->Reward()));
+    const auto record = IsNew(&unit) ? ItemRecord::TryFind(GridUnitManager::GetUnitID(&unit)) : std::nullopt;
+    return record ? std::min(price, record->sellCost) : price;
 }
 
 }  // namespace game

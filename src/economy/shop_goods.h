@@ -8,6 +8,7 @@ class Component;
 
 namespace game {
 
+class GridUnit;
 class UnitPersistenceBinding;
 
 // What came out of the shop that is open, or was made of such things. Selling it again is no deed that a
@@ -20,6 +21,9 @@ public:
     static void MarkResult(UnitPersistenceBinding& result, const Component& main, const Component& sub);
     // A unit on the board or in the tray, or an offer.
     static bool IsNew(const Component* unit);
+    // What the counter pays. Whatever else raises the price of an item doesn't yet count for new goods: in a
+    // run with few kinds of items, whoever only bought, combined and sold them would grow rich.
+    static std::int32_t SellingPrice(const GridUnit& unit);
 };
 
 }  // namespace game

@@ -2,6 +2,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
@@ -10,7 +11,6 @@
 #include "engine/scene/routine.h"
 #include "engine/tween/tween.h"
 #include "field/entities/entity_with_data.h"
-#include "field/entities/unit.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_overlay_system.h"
@@ -204,8 +204,7 @@ bool GridUnitPlaceHolder::TryHandleStorageBoxCombination() {
 void GridUnitPlaceHolder::HandleSell() {
     ClearTargets();
     const Ref<GridUnit> unit = selectedUnit;
-    const auto* salable = unit->TryGet<ISalable>();
-    const float reward = salable ? salable->Reward() : 0;
+    const auto reward = static_cast<float>(ShopGoods::SellingPrice(*unit));
     Announce(0, true, PlaceResult::Sell);
     LinkManager::UpdateBoardLinks();
     if (auto* shop = ShopController::TryGetExisting()) {
