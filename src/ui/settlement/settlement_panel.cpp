@@ -50,6 +50,8 @@ REGISTER_TYPE(SettlementPanel)
     .Field("crystalsText", &SettlementPanel::crystalsText)
     .Field("returnButton", &SettlementPanel::returnButton)
     .Field("continueEndlessButton", &SettlementPanel::continueEndlessButton)
+    .Field("campIcon", &SettlementPanel::campIcon)
+    .Field("titleIcon", &SettlementPanel::titleIcon)
     .Field("weaponTokenSkillRect", &SettlementPanel::weaponTokenSkillRect)
     .Field("wtsPagesRoot", &SettlementPanel::wtsPagesRoot)
     .Field("wtsLeftPageButton", &SettlementPanel::wtsLeftPageButton)
@@ -203,6 +205,8 @@ void SettlementPanel::SetUpActionButtons(bool isVictory) {
     if (Label* caption = returnButton->Object().TryGetBelow<Label>())
         LocalizationKit::SetLocalization(caption, "UI_Gameplay",
                                          isVictory ? "Settlement_ReturnToCamp" : "Settlement_Return");
+    if (campIcon) campIcon->SetActive(!IsMainMenuDue());
+    if (titleIcon) titleIcon->SetActive(IsMainMenuDue());
     if (!continueEndlessButton) return;
     const auto* level = LevelManager::TryGetExisting();
     const bool canContinue = isVictory && level && level->CanContinueToEndlessMode();

@@ -48,6 +48,8 @@ public:
     // The crystals are what the run leaves for the camp.
     Ref<Label> timeText, crystalsText;
     Ref<Button> returnButton, continueEndlessButton;
+    // Where the return button leads: whoever loses the guided run hasn't seen the camp yet.
+    Ref<SceneObject> campIcon, titleIcon;
     // Without a root for its pages, the whole build stands in the area itself.
     Ref<SceneObject> weaponTokenSkillRect, wtsPagesRoot;
     Ref<Button> wtsLeftPageButton, wtsRightPageButton;

@@ -21,6 +21,7 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -205,6 +206,21 @@ TEST_F(Settlement, ThoseThatFoughtStandOnThePodiumAndTheWayLeadsToTheCamp) {
     WaitForScene(*this, TransitionManager::Instance()->campIndex);
     EXPECT_FALSE(GameplayInputGate::IsLocked());
     EXPECT_EQ(World().Clock().TimeScale(), 1);
+}
+
+TEST_F(Settlement, TheReturnButtonShowsWhereItLeads) {
+    for (const bool isGuided : {true, false}) {
+        BeginRun();
+        SaveManager::Instance()->TrySetTutorialCompleted(!isGuided);
+        LevelManager::Instance()->Defeat();
+        WatchEntrance();
+        SavePicture(isGuided ? "settlement_to_title" : "settlement_to_camp");
+        EXPECT_EQ(TryFind("Return/TitleIcon") != nullptr, isGuided);
+        EXPECT_EQ(TryFind("Return/Icon") != nullptr, !isGuided);
+        Click(*Panel().returnButton);
+        const TransitionManager& scenes = *TransitionManager::Instance();
+        WaitForScene(*this, isGuided ? scenes.menuIndex : scenes.campIndex);
+    }
 }
 
 TEST_F(Settlement, ALongBuildIsTurnedPageByPage) {
