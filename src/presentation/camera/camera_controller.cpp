@@ -32,7 +32,8 @@ REGISTER_TYPE(CameraController)
     .Field("smoothCombatFollowAnchor", &CameraController::smoothCombatFollowAnchor)
     .Field("combatFollowSmoothSharpness", &CameraController::combatFollowSmoothSharpness)
     .Field("combatFollowSnapDistance", &CameraController::combatFollowSnapDistance)
-    .Field("combatGridScreenPadding", &CameraController::combatGridScreenPadding);
+    .Field("combatGridScreenPadding", &CameraController::combatGridScreenPadding)
+    .Field("combatUpperEdge", &CameraController::combatUpperEdge);
 REGISTER_TYPE(CameraCopy).Field("source", &CameraCopy::source);
 
 namespace {
@@ -259,6 +260,7 @@ void CameraController::RefreshCombatVerticalBounds() {
     // Between these two heights of its centre the view shows the whole padded board.
     float lowest = top - combatCamera->halfHeight, highest = bottom + combatCamera->halfHeight;
     if (lowest > highest) lowest = highest = (top + bottom) / 2;
+    highest = std::max(highest, combatUpperEdge - combatCamera->halfHeight);
     const float window = std::min(confiner.maxWindow, combatCamera->halfHeight);
     confiner.polygon[0].y = confiner.polygon[1].y = highest + window;
     confiner.polygon[2].y = confiner.polygon[3].y = lowest - window;

@@ -32,6 +32,9 @@ public:
     float combatFollowSnapDistance = 1.5f;
     // Cells that stay in view above and below the board.
     float combatGridScreenPadding = 1.5f;
+    // The combat shot's upper edge may always travel this high. The bars lie over the upper row of the
+    // picture, and so over whom the princess fights at the field's upper end.
+    float combatUpperEdge = 0;
 
     Ref<Camera> MainCamera, UpperCamera;
 

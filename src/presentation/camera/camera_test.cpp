@@ -129,6 +129,32 @@ TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
     EXPECT_NEAR(Distance(Eye(), rest), 0, 0.05f);
 }
 
+// The bars lie over the picture's upper row.
+TEST_F(CameraRig, AtTheFieldsEndsWhomThePrincessFightsAndTheDragonAreInSight) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    HoldKey('a');
+    Run(1);
+    ReleaseKey('a');
+    const auto isInSight = [&](Vector2 feet, float height) {
+        const auto pixelAt = [&](float y) { return Aim::InWorld({feet.x, y}).Pixel(World()).y; };
+        const float bars = Find("Round/Flags").Transform().TryRect()->WorldCorners()[0].y;
+        return pixelAt(feet.y) > 0 && pixelAt(feet.y + height) < pixelAt(bars);
+    };
+    for (const char way : {'s', 'w'}) {
+        SCOPED_TRACE(way);
+        HoldKey(way);
+        Run(5);
+        const Vector2 place = PlayerController::MainPlayer()->BodyPosition();
+        EXPECT_GT(std::abs(place.y), 6.8f);
+        const EnemyBase& enemy = PutDummy(*this, place + Vector2{0, way == 'w' ? 0.9f : -0.9f});
+        EXPECT_TRUE(isInSight(enemy.Transform().Position().XY(), 0.8f));
+        EXPECT_TRUE(isInSight(DragonUnit().GetPosition() - Vector2{0, 1}, 2));
+        ReleaseKey(way);
+        SavePicture(way == 'w' ? "camera_upper_end" : "camera_lower_end");
+    }
+}
+
 TEST_F(CameraRig, AnotherShotCancelsTheEndOfTheLootShot) {
     StartAtFirstShop(*this);
     Rig().SwitchToLootFocusCamera({}, {});
