@@ -6,11 +6,10 @@
 #include "engine/registry/records.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/scene/world.h"
 #include "save/format/save_file_store.h"
 #include "save/format/save_format.h"
 #include "save/save_troubles.h"
-
-#include <chrono>
 
 namespace game {
 
@@ -27,10 +26,8 @@ REGISTER_TYPE(AchievementSaveManager::AchievementSaveData)
 
 namespace {
 
-using WallClock = std::chrono::steady_clock;
-
 constexpr const char* SAVE_FILE_NAME = "achievement_data.json";
-constexpr std::chrono::seconds MIN_SAVE_INTERVAL{5};
+constexpr double MIN_SAVE_INTERVAL = 5;
 constexpr std::pair<AchievementKey, std::int32_t Data::*> kCounters[] = {
     {AchievementKey::Kill5000Enemies, &Data::totalKillCount},
     {AchievementKey::Spend1000Gold, &Data::totalGoldSpent},
@@ -44,10 +41,16 @@ struct State {
     bool isDirty = false;
     // Only after the file was read, or found not to exist.
     bool canSave = false;
-    WallClock::time_point lastSaveTime = WallClock::now();
+    double lastSaveTime = 0;
 };
 State state;
 REGISTER_HOOK(ProcessStage::Reset, "AchievementSaveManager", [] { state = {}; });
+
+// Seconds since the game began, whatever the time scale.
+double Now() {
+    const World* world = World::TryCurrent();
+    return world ? world->Clock().RealTime() : 0;
+}
 
 bool ResetValue(std::int32_t& counter) {
     return std::exchange(counter, 0) != 0;
@@ -118,20 +121,20 @@ void AchievementSaveManager::Load() {
 
 void AchievementSaveManager::Save(bool force) {
     if (!state.cache || !state.canSave) return;
-    if (!force && (!state.isDirty || WallClock::now() - state.lastSaveTime < MIN_SAVE_INTERVAL)) return;
+    if (!force && (!state.isDirty || Now() - state.lastSaveTime < MIN_SAVE_INTERVAL)) return;
     try {
         SaveHeader& header = state.cache->header;
         header = SaveHeader::Create(header.profileId.empty() ? NewGuid() : header.profileId);
         SaveFileStore::Write(GetSavePath(), RecordToJson(*state.cache),
                              [](const std::string& text) { GameLog::LogWarning(text); });
         state.isDirty = false;
-        state.lastSaveTime = WallClock::now();
+        state.lastSaveTime = Now();
         GameLog::LogInfo("[AchievementSaveManager] 保存成功");
     } catch (const Error& failure) {
         GameLog::LogError("[AchievementSaveManager] 保存失败: " + failure.Message());
         SaveTroubles::Occurred.RaiseLogged(SaveTrouble::NotWritten);
         // A full disk isn't tried again in every frame.
-        state.lastSaveTime = WallClock::now();
+        state.lastSaveTime = Now();
     }
 }
 

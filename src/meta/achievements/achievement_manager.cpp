@@ -5,6 +5,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "engine/registry/register.h"
 #include "engine/time/frame_clock.h"
+#include "run/loop/level_manager.h"
 #include "save/achievement_save_manager.h"
 #include "save/format/save_fields.h"
 #include "save/run_checkpoint_data.h"
@@ -32,7 +33,8 @@ void AchievementManager::OnCreate() {
 
 void AchievementManager::OnUpdate() {
     autoSaveTimer_ += Clock().Delta();
-    if (autoSaveTimer_ < kAutoSaveInterval) return;
+    // A hard disk would hold a fight up for a tenth of a second.
+    if (autoSaveTimer_ < kAutoSaveInterval || LevelManager::IsInCombat()) return;
     autoSaveTimer_ = 0;
     AchievementSaveManager::Save(false);
 }

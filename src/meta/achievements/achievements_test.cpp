@@ -14,6 +14,7 @@
 #include "meta/skin_selection_save_service.h"
 #include "run/loop/level_manager.h"
 #include "save/achievement_save_manager.h"
+#include "save/format/save_file_store.h"
 #include "testing/play_camp.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_run.h"
@@ -67,6 +68,20 @@ TEST_F(Achievements, DeedsInAFightCountFromTheirNumberOn) {
                 UnorderedElementsAre("HighArmor999", "HighPoison200", "FreezeMany30", "ExplosionKills15",
                                      "OneShotTenKills", "HighDamage1000"));
     EXPECT_EQ(AchievementSaveManager::GetTotalKillCount(), 30);
+}
+
+TEST_F(Achievements, WhatAFightCountsIsSavedWhenItIsOver) {
+    Fight();
+    int writes = 0;
+    const Subscription counting = SaveFileStore::Written.Subscribe(
+        [&](const FilePath& path) { writes += path == AchievementSaveManager::GetSavePath(); });
+    HitEnemy(PutEnemy(*this, "Common", {5, 0}), 100000);
+    Run(40);
+    EXPECT_EQ(AchievementSaveManager::GetTotalKillCount(), 1);
+    EXPECT_EQ(writes, 0);
+    WinFight(*this);
+    Run(1);
+    EXPECT_EQ(writes, 1);
 }
 
 TEST_F(Achievements, AVictoryIsJudgedByTheWholeRun) {
