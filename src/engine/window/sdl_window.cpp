@@ -1,5 +1,6 @@
 #include "engine/base/log.h"
 #include "engine/base/numbers.h"
+#include "engine/base/text.h"
 #include "engine/input/input.h"
 #include "engine/scene/world.h"
 #include "engine/window/frame_pacer.h"
@@ -392,6 +393,16 @@ SDL_Window* MakeWindow(const WindowOptions& options, Uint32 flags) {
                             options.width, options.height, flags);
 }
 
+// Desktops may set the locale after the region, and list apart what the player likes to read, best first.
+std::string PreferredLanguage(const std::string& ofLocale) {
+    const char* list = std::getenv("LANGUAGE");
+    for (const std::string& entry : Split(list ? list : "", ":"))
+        if (const std::string language = LanguageOf(entry); !language.empty())
+            // A plain "zh" tells less than the locale.
+            return ofLocale.starts_with(language) ? ofLocale : language;
+    return ofLocale;
+}
+
 }  // namespace
 
 std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
@@ -420,7 +431,8 @@ std::string SystemLanguage() {
     // The variables tell the script, which SDL drops.
     for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"})
         if (const char* value = std::getenv(variable); value && *value)
-            if (std::string language = LanguageOf(value); !language.empty()) return language;
+            if (const std::string language = LanguageOf(value); !language.empty())
+                return PreferredLanguage(language);
     SDL_Locale* locales = SDL_GetPreferredLocales();
     std::string language;
     if (locales && locales->language)

@@ -9,6 +9,10 @@
 #include <SDL.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <map>
+#include <optional>
+
 namespace engine {
 namespace {
 
@@ -26,6 +30,29 @@ TEST(Languages, ChineseIsToldApartByScriptOrRegion) {
                                                          {"POSIX", ""},
                                                          {"", ""}};
     for (const auto& [locale, language] : cases) EXPECT_EQ(LanguageOf(locale), language) << locale;
+}
+
+// Desktops set LANG from how dates and prices are written, and LANGUAGE from what the player reads.
+TEST(Languages, TheListOfThoseThatThePlayerReadsComesFirst) {
+    struct Case {
+        const char *locale, *list, *language;
+    };
+    constexpr Case kCases[] = {{"en_US.UTF-8", "zh_CN:en_US", "zh-Hans"},
+                               {"zh_CN.UTF-8", "en_GB:en", "en"},
+                               {"zh_CN.UTF-8", "", "zh-Hans"},
+                               {"zh_CN.UTF-8", "zh:en", "zh-Hans"},
+                               {"de_DE.UTF-8", ":C:ja", "ja"}};
+    constexpr const char* kNames[] = {"LC_ALL", "LC_MESSAGES", "LANG", "LANGUAGE"};
+    std::map<const char*, std::optional<std::string>> before;
+    for (const char* name : kNames)
+        if (const char* value = std::getenv(name)) before[name] = value;
+    for (const Case& row : kCases) {
+        for (const char* name : kNames) unsetenv(name);
+        setenv("LANG", row.locale, 1);
+        setenv("LANGUAGE", row.list, 1);
+        EXPECT_EQ(SystemLanguage(), row.language) << row.locale << " " << row.list;
+    }
+    for (const char* name : kNames) before[name] ? setenv(name, before[name]->c_str(), 1) : unsetenv(name);
 }
 
 TEST(Keys, GoByTheirPlaceOnEveryLayout) {
