@@ -4,6 +4,7 @@
 #include "engine/scene/component.h"
 #include "engine/scene/routine.h"
 #include "engine/tween/tween.h"
+#include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/widgets/selectable.h"
 #include "ui/settlement/settlement_config.h"
 
@@ -23,7 +24,7 @@ class SettlementRankDisplay;
 
 // The end of a run: won or lost, the three that dealt the most damage, and the player's build. It leads back
 // to the camp or on into endless play. Members named WTS are about the build: weapon, tokens and skills.
-class SettlementPanel : public Component {
+class SettlementPanel : public Component, public PointerClickHandler {
 public:
     enum class WTSEntryType : std::int32_t { Item, Divider };
     enum class WTSItemType : std::int32_t { Weapon, ActiveSkill, Token, PassiveSkill };
@@ -64,6 +65,8 @@ public:
     void ShowSettlement(bool isVictory);
     bool IsDisplayedSettlementCurrent() const;
     bool IsEntering() const { return mainSequence_.IsActive(); }
+    // A click beside the buttons brings at once what is still to come in.
+    void OnPointerClick(PointerEvent* event) override;
 
     // The weapon, the active skills, the tokens and the other passive skills, with dividers between the
     // groups.
@@ -126,6 +129,8 @@ private:
     bool isContinuingToEndless_ = false, isReturning_ = false;
 
     Tween mainSequence_, attentionLoop_;
+    // From the entrance's beginning.
+    double secondsUntilButtons_ = 0;
     Vector2 contentRestingPosition_, bannerRestingPosition_, returnRestingPosition_, continueRestingPosition_;
     Ref<Sprite> plainReturnSprite_;
     LookSprites plainReturnLooks_;

@@ -2,6 +2,7 @@
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/widgets/button.h"
 #include "ui/settlement/settlement_panel.h"
 #include "ui/settlement/settlement_rank_display.h"
@@ -116,6 +117,7 @@ void SettlementPanel::PlayEntrance() {
     entrance.AppendInterval(0.1);
     AppendPodium(entrance);
     AppendBuild(entrance);
+    secondsUntilButtons_ = entrance.Duration();
     entrance.AppendCall([this] { ShowToggle(*openButton); })
         .AppendInterval(TOGGLE_BUTTON_DURATION + 0.2)
         .AppendCall([this] { PlayReturnButtonEntrance(); })
@@ -125,6 +127,13 @@ void SettlementPanel::PlayEntrance() {
             .AppendInterval(CONTINUE_BTN_DURATION + CONTINUE_BTN_SETTLE_DURATION);
     mainSequence_ = entrance.SetUnscaled().SetTarget(*this).OnComplete(
         [] { GameLog::LogInfo("[Settlement] 动画序列播放完成"); });
+}
+
+// The buttons still take their time, so that the second half of a double click presses none of them.
+void SettlementPanel::OnPointerClick(PointerEvent* event) {
+    if (event && event->button != PointerButton::Left) return;
+    if (IsEntering() && mainSequence_.Elapsed() < secondsUntilButtons_)
+        mainSequence_.Seek(secondsUntilButtons_);
 }
 
 void SettlementPanel::AppendPodium(Sequence& entrance) {

@@ -90,6 +90,28 @@ TEST_F(Settlement, AVictoryNamesTheBestThreeAndLeadsIntoEndlessPlay) {
     EXPECT_FALSE(Panel().contentRect->IsActive());
 }
 
+// Whoever has seen it fifty times needn't watch it, and loses nothing by that.
+TEST_F(Settlement, AClickBringsWhatIsStillToComeIn) {
+    BeginRun();
+    Deal("T_FireGun", 14900, 131);
+    Deal("T_Gatling", 48200, 312);
+    Deal("T_Pistol", 90, 2);
+    LevelManager::Instance()->Defeat();
+    ASSERT_TRUE(RunUntil([&] { return Panel().IsEntering(); }));
+    Run(1);
+    const Aim buttonToBe = *Panel().returnButton;
+    Click(buttonToBe);
+    Run(0.1);
+    Click(buttonToBe);
+    EXPECT_FALSE(TransitionManager::Instance()->IsTransition()) << "A double click leaves nothing unseen.";
+    Run(3);
+    EXPECT_FALSE(Panel().IsEntering());
+    for (const auto& [place, damage] : {std::pair("Gold", "48200"), {"Silver", "14900"}, {"Bronze", "90"}})
+        EXPECT_EQ(TextOf(Format("{0}/Figures/Damage/Number", place)), damage);
+    Click(buttonToBe);
+    EXPECT_TRUE(TransitionManager::Instance()->IsTransition());
+}
+
 TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     BeginRun({.width = 1024, .height = 768, .language = "zh-Hans"});
     Deal("T_Princess", 300, 4);
