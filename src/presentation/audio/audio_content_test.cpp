@@ -11,6 +11,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <span>
 
 namespace game::Audio {
 namespace {
@@ -66,6 +67,40 @@ TEST(AudioContent, BadNewsSharesItsSoundWithNothingElse) {
     ASSERT_EQ(badNews.size(), 5u);
     for (const SoundEventId& event : badNews)
         EXPECT_EQ(eventsOfClip[clipOf[event]].size(), 1u) << clipOf[event];
+}
+
+// Over 0.4 seconds, in decibels: about as long as the ear needs to judge it.
+double LoudnessOf(const std::vector<float>& heard) {
+    constexpr std::size_t kWindow = 2 * kRecorderRate * 2 / 5, kStep = kWindow / 4;
+    double loudest = 0;
+    for (std::size_t start = 0; start + kWindow <= heard.size(); start += kStep) {
+        double energy = 0;
+        for (const float sample : std::span(heard).subspan(start, kWindow))
+            energy += static_cast<double>(sample) * static_cast<double>(sample);
+        loudest = std::max(loudest, energy / (kWindow / 2));
+    }
+    return 10 * std::log10(loudest);
+}
+
+// A hero's horn was twice as loud as the one that begins a fight, and came every ten seconds of a last round.
+TEST(AudioContent, NoEffectStartles) {
+    constexpr double kLoudest = -18;
+    std::vector<float> heard;
+    SoundSystem& sounds = SoundSystem::Shared();
+    sounds = SoundSystem();
+    sounds.SetOutput(OpenSoundRecorder(heard));
+    for (const Ref<SoundBank>& bank : LoadAll<SoundBank>("Audio/Events"))
+        for (const auto& event : bank->events) {
+            if (!event->IsEffect()) continue;
+            heard.clear();
+            const SoundInstance sound = sounds.Create(event);
+            sound.Start();
+            for (int frame = 0; frame < 80; ++frame) sounds.Update(0.02);
+            sound.Stop(SoundStop::AtOnce);
+            sound.Release();
+            EXPECT_LT(LoudnessOf(heard), kLoudest) << event->path;
+        }
+    sounds = SoundSystem();
 }
 
 TEST(AudioContent, ClipsBeginAndEndWithoutAClick) {
