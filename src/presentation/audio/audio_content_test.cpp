@@ -103,6 +103,29 @@ TEST(AudioContent, NoEffectStartles) {
     sounds = SoundSystem();
 }
 
+// The mean frequency, weighted by energy.
+double HertzOf(const SoundClip& clip) {
+    constexpr double kTwoPi = 6.283185307179586;
+    const std::vector<std::int16_t>& samples = clip.Samples();
+    double energy = 0, changes = 0;
+    for (std::size_t i = 1; i < samples.size(); ++i) {
+        energy += std::pow(samples[i], 2);
+        changes += std::pow(samples[i] - samples[i - 1], 2);
+    }
+    return std::sqrt(changes / energy) * clip.Format().rate / kTwoPi;
+}
+
+// The prism glove's ray thudded like a fist.
+TEST(AudioContent, RaysSoundBright) {
+    std::map<SoundEventId, Ref<SoundClip>> clipOf;
+    for (const Ref<SoundBank>& bank : LoadAll<SoundBank>("Audio/Events"))
+        for (const auto& event : bank->events)
+            if (event->IsEffect()) clipOf[event->id] = event->clips.front();
+    for (const AudioEventEntry& entry : Load<AudioEventDatabase>("Audio/AudioEventDatabase")->events)
+        if (entry.Key == AudioKey::_SFX_Weapon_LaserGun || entry.Key == AudioKey::_SFX_Character_Char_Glove)
+            EXPECT_GT(HertzOf(*clipOf.at(entry.EventReference)), 800) << EnumName(entry.Key);
+}
+
 TEST(AudioContent, ClipsBeginAndEndWithoutAClick) {
     const std::vector<Ref<SoundClip>> clips = LoadAll<SoundClip>("Sounds");
     ASSERT_GT(clips.size(), 20u);
