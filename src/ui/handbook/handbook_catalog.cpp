@@ -369,8 +369,8 @@ Catalog::Listing Catalog::LoadAllTowers(const HandbokFilter& filter) const {
     for (const HandbookItem& item : items_) {
         const std::string& id = item.record->ID;
         if (BaseRegister::IsDragonTowerId(id) || item.type == EItemType::DIABLE) continue;
-        // This record only holds the numbers of the princess's own attack.
-        if (id == "Gun") continue;
+        // These records only hold numbers of the princess and her own attack; nobody can have them as items.
+        if (id == "Gun" || id == GameBlackBoard::PLAYER_ID) continue;
         const bool isUnlocked = IsItemUnlocked(id);
         if (!isUnlocked && (candidates_ || onlyAvailable_)) continue;
         ++listing.total;

@@ -67,7 +67,8 @@ Ids CatalogueOf(Tab tab) {
     const auto always = [](const auto&) { return true; };
     const auto isObtainable = [](const auto& item) {
         return static_cast<EItemType>(item.ItemType) != EItemType::DIABLE &&
-               !BaseRegister::IsDragonTowerId(item.ID) && item.ID != "Gun";
+               !BaseRegister::IsDragonTowerId(item.ID) && item.ID != "Gun" &&
+               item.ID != GameBlackBoard::PLAYER_ID;
     };
     switch (tab) {
         case Tab::Item:
@@ -295,6 +296,8 @@ TEST_F(Handbook, EveryEntryFindsRoomAndHasItsWords) {
                 for (const Label* line : lines)
                     EXPECT_EQ(line->Text().find_first_of("{_"), std::string::npos) << line->Text();
                 if (const auto item = HandbookItem::Of(entry.DataSO.Get())) {
+                    // All that can be had belongs to a family.
+                    EXPECT_FALSE(entry.Tags.empty());
                     EXPECT_THAT(Page().textCost->Text(), ::testing::HasSubstr(ToText(item->buyCost)));
                     const auto slots = Page().Object().GetAllBelow<CanvasCombUnitMouseHandler>();
                     for (const std::string& part : item->combFormula)
