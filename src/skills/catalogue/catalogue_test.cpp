@@ -157,6 +157,24 @@ TEST_F(Catalogue, ABagOfGoldPaysForEachLevelThatCameWithIt) {
     }
 }
 
+// Oil that is still wet isn't renewed, so the skill has to be ready when it dries.
+TEST_F(Catalogue, AGunStaysOiledWhileThePrincessStandsBesideIt) {
+    constexpr int kSeconds = 15;
+    StartEmptyFight(*this);
+    Princess().TeleportTo(gun->Transform().Position().XY());
+    const float dry = Gun(EUnitProperty::AttackSpeed);
+    for (int level = 1; level <= SkillRecord("S_EdibleOil").MaxStack; ++level) {
+        SCOPED_TRACE(level);
+        GrantSkill(*this, "S_EdibleOil");
+        int dryFrames = 0;
+        for (int frame = 0; frame < kSeconds * 60; ++frame) {
+            Step();
+            dryFrames += Gun(EUnitProperty::AttackSpeed) == dry;
+        }
+        EXPECT_LT(dryFrames, kSeconds);
+    }
+}
+
 TEST_F(Catalogue, DoublePopEndsWithItsLastAttack) {
     GrantSkill(*this, "S_DoublePop");
     Fight();
