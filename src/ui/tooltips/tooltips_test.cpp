@@ -1,4 +1,5 @@
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/black_board/unit_texts.h"
 #include "catalog/records/gene_data.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
@@ -39,6 +40,8 @@
 #include "ui/tooltips/mechanism_explanations.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/tooltips/tooltip_special_buff_rules.h"
+
+#include <regex>
 
 namespace game {
 namespace {
@@ -389,6 +392,25 @@ TEST_F(Tooltips, EverySpecialBadgeHasItsUnitAndEveryExplanationItsText) {
                                                                 static_cast<MechanismExplanationType>(type))))
                 << type;
     }
+}
+
+// Who reads "3 armor" or "1 more poison" must find there what that is.
+TEST_F(Tooltips, WhatACardCountsItExplains) {
+    using enum MechanismExplanationType;
+    constexpr std::pair<const char*, MechanismExplanationType> kCounted[] = {
+        {"armor", Shield}, {"poison", Poisoned}, {"wound", Wound}, {"spike", Spike},
+        {"slow", Slow},    {"mana", Mana},       {"rage", Rage},   {"weight", Weight}};
+    Start();
+    const auto check = [&](const auto& item) {
+        const std::string text = PlainText(UnitTexts::Description(item->ID));
+        for (const auto& [word, type] : kCounted)
+            if (std::regex_search(text, std::regex(Format("[0-9] (more )?{0}", word))))
+                EXPECT_GT(std::ranges::count(item->MechanismExplanationTypes, type), 0)
+                    << item->ID << ": " << text;
+    };
+    const GameBlackBoard& content = *GameBlackBoard::Instance();
+    for (const std::string& id : content.GetAllTowersID()) check(content.GetTowerData(id));
+    for (const std::string& id : content.GetAllGenesID()) check(content.GetGeneData(id));
 }
 
 TEST_F(Tooltips, EveryTagOfAnItemHasItsPicture) {
