@@ -1,3 +1,4 @@
+#include "engine/audio/sound_system.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
@@ -211,6 +212,8 @@ private:
 
     void DealDamage() {
         ShowBlow();
+        static const SoundEventId thud = SoundEventId::OfPath("event:/Fight/HammerBlow");
+        SoundSystem::Shared().PlayOnce(thud);
         const auto targets = CollectTargets(
             Origin() + attackDirection_ * attackForwardOffset, range,
             [&](LightCollider2D& collider) { return MeetsEllipse(collider, attackDirection_); });

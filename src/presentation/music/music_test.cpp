@@ -233,6 +233,28 @@ TEST_F(Hearing, AHeroIsHeardWhenHeComesAndWhenHeFalls) {
     }
 }
 
+// Its thud came with the swing, four tenths of a second early.
+TEST_F(Hearing, ThePrincessesHammerThudsWhereItLands) {
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    GivePrincess(*this, "SledgeHammer");
+    Sounds().SetBGMVolume(0);
+    PlayerController::MainPlayer()->TeleportTo({-6, 0});
+    EnemyBase& enemy = PutEnemy(*this, "Knight", {-7.2f, 0});
+    enemy.FillHpTo(100'000);
+    bool hasHit = false;
+    const Subscription watch = enemy.OnHPChanged.Subscribe([&](DamageInfo&) { hasHit = true; });
+    Record();
+    float before = 0, now = 0;
+    for (int frame = 0; frame < 300 && !hasHit; ++frame) {
+        before = std::max(before, now);
+        now = Listen(kFrameSeconds).peak;
+    }
+    ASSERT_TRUE(hasHit);
+    EXPECT_LT(before, 0.15f);
+    EXPECT_GT(std::max(now, Listen(0.1).peak), 0.3f);
+}
+
 TEST_F(Hearing, BirdsSingAroundTheCamp) {
     StartAtTitle(*this);
     ChangeScene(*this, TransitionManager::Instance()->campIndex);
