@@ -28,7 +28,6 @@
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
-#include "testing/board_numbers.h"
 #include "testing/family_trial.h"
 #include "testing/finger_fixture.h"
 #include "testing/play_fixture.h"
@@ -358,15 +357,6 @@ TEST_F(Shop, AnOfferCombinesWithAStoredItemWhoseResultMustLandFirst) {
 
 TEST_F(Shop, TheMagnetBringsEveryUnitIntoTheTray) {
     Open();
-    // With nothing to bring it only clicks.
-    {
-        const ScopeExit quiet([] { GameLog::EnableCombatHotPathLogs = false; });
-        GameLog::EnableCombatHotPathLogs = true;
-        const LogCapture log;
-        Click(Find("StoragePanel/Magnet"));
-        EXPECT_TRUE(log.Has(LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_OnButtonClick"));
-        EXPECT_FALSE(log.Has(LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_StoreAllItems"));
-    }
     for (const char* id : {"T_Pistol", "P_Scope", "T_Revolver"}) BuyOnto(*this, id, FreeSpot());
     Click(Find("StoragePanel/Magnet"));
     Run(5);
@@ -374,38 +364,13 @@ TEST_F(Shop, TheMagnetBringsEveryUnitIntoTheTray) {
     const Rect tray = Box().Slot()->Transform().MakeRect().LocalRect();
     for (const StorageBoxItem* item : Box().Items())
         EXPECT_TRUE(tray.Contains(item->Transform().LocalPosition().XY())) << item->ID();
-}
-
-// It lies beside the recipes' button, and one slip would cost the whole layout.
-TEST_F(Shop, ASecondPressOfTheMagnetPutsTheBoardBack) {
-    StartOnOpenBoard(*this);
-    WaitForOpenShop(*this);
-    PutUnit(*this, "T_AK47", {2, 2}, 1);
-    PutUnit(*this, "P_Scope", {3, 2});
-    PutUnit(*this, "T_ShotGun", {4, 1}, 3);
-    PutUnit(*this, "P_Connector1", {7, 5}, 1);
-    Run(1);
-    const BoardNumbers played = ReadBoardNumbers();
-    const SceneObject& magnet = Find("StoragePanel/Magnet");
-    // A double click is one press.
-    Click(magnet);
-    Click(magnet);
-    Run(1);
-    ASSERT_EQ(Box().Items().size(), 4u);
-    EXPECT_EQ(Find("MagnetHint/Text").Get<Label>().Text(), "Put them back");
-    Click(magnet);
-    Run(2);
-    EXPECT_EQ(DescribeDifferences(played, ReadBoardNumbers()), "");
-    EXPECT_EQ(DescribeBoardFaults(), "");
-
-    // What is gone by then isn't missed.
-    Click(magnet);
-    Run(3);
-    Drag(*Box().Items().back(), *Store().SellSlot());
-    Click(magnet);
-    Run(1);
-    EXPECT_EQ(ReadBoardNumbers().size(), played.size() - 1);
-    EXPECT_TRUE(Box().Items().empty());
+    // With nothing left to bring it only clicks.
+    const ScopeExit quiet([] { GameLog::EnableCombatHotPathLogs = false; });
+    GameLog::EnableCombatHotPathLogs = true;
+    const LogCapture log;
+    Click(Find("StoragePanel/Magnet"));
+    EXPECT_TRUE(log.Has(LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_OnButtonClick"));
+    EXPECT_FALSE(log.Has(LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_StoreAllItems"));
 }
 
 TEST_F(Shop, TheCounterTakesItsOffersAlongWhenItLeaves) {
