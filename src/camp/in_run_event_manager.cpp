@@ -81,7 +81,7 @@ Routine PlayDialogueGroups(InRunEventDefinition::DialogueGroups groups, Ref<Scen
         co_return;
     }
     const DialoguePlayback playback = dialogue->Play(DialogueData(DialoguePlayMode::Interrupt, lines));
-    co_await playback;
+    co_await DialogueManager::HearOut(playback);
 }
 
 // Around the dragon, or straight where there is no way round.

@@ -210,7 +210,7 @@ Routine Guide::Present(std::string areaKey, Ref<PlayerController> player) {
 
     if (!Manager()) co_return;
     const DialoguePlayback playback = Manager()->Play(CreateTutorialDialogue(areaKey));
-    co_await playback;
+    co_await DialogueManager::HearOut(playback);
     if (playback.IsCancelled()) {
         // The ship would stay shut for the rest of the visit.
         if (areaKey == kItem) triggeredAreas_.erase(areaKey);

@@ -216,8 +216,8 @@ Routine CampWeaponUnlockPresentation::PlayPresentation(Ref<CollectionUnlockPanel
     co_await curtain_.Raise();
 
     if (DialogueManager::TryGetExisting() && blacksmith && PlayerController::MainPlayer())
-        co_await DialogueManager::Instance()->Play(
-            CreateDialogue(&blacksmith->DialogueAnchor(), &PlayerController::MainPlayer()->Object()));
+        co_await DialogueManager::HearOut(DialogueManager::Instance()->Play(
+            CreateDialogue(&blacksmith->DialogueAnchor(), &PlayerController::MainPlayer()->Object())));
     if (pendingForge_) co_await pendingForge_->PlayForge(forgeHitCount);
     co_await curtain_.Lower();
     RestorePlayerPosition();
@@ -303,7 +303,8 @@ Routine CampAltarRepairPresentation::PlayPresentation(Ref<CampNpcController> res
     if (restorer && activeStand_) MoveRestorerBesidePlayer(*restorer, *activeStand_);
     co_await curtain_.Raise();
     if (DialogueManager::TryGetExisting() && restorer)
-        co_await DialogueManager::Instance()->Play(CreateDialogue(&restorer->DialogueAnchor()));
+        co_await DialogueManager::HearOut(
+            DialogueManager::Instance()->Play(CreateDialogue(&restorer->DialogueAnchor())));
     co_await curtain_.Lower();
     ShowRepairAsSaved();
     RestoreRestorerPosition();

@@ -210,7 +210,7 @@ Routine CampNpcController::PlayCampDialogueSequence(DialogueData dialogue) {
         if (CanTurn()) co_await prefabRoot_->PlayFacingTurn(princess->Transform().Position());
     }
     const DialoguePlayback playback = DialogueManager::Instance()->Play(dialogue);
-    co_await playback;
+    co_await DialogueManager::HearOut(playback);
     lastDialogueCompleted_ = !playback.IsCancelled();
     if (!pendingFunctionUnlockNotification_) GameplayInputGate::UnlockAll(this);
 }

@@ -103,6 +103,31 @@ TEST_F(CampPeople, AreNotPaidByWhoHurriesTheirSpeech) {
     }
 }
 
+// The cook says the same before every run.
+TEST_F(CampPeople, CanBeHurriedByWhoKnowsWhatTheySay) {
+    StartInFullCamp(*this, true, 0);
+    for (const int press : {int{key::kSpace}, int{key::kReturn}, int{'e'}, int{key::kMouse0}}) {
+        SCOPED_TRACE(press);
+        Run(1);
+        const CampNpcController& cook = Address(*this, "Cook");
+        MoveTo(Aim::OnScreen({640, 262}));
+        const DialoguePanel& speech = Find<DialoguePanel>();
+        ASSERT_TRUE(RunUntil([&] { return speech.HasActiveDialogue(); }, 1));
+        // Twice in a row still leaves the words there to be read.
+        PressKey(press);
+        PressKey(press);
+        const auto isWhole = [&](const Label* label) {
+            const std::string* words = speech.WholeTextOf(*label);
+            return words && !words->empty() && label->Text() == *words;
+        };
+        EXPECT_TRUE(std::ranges::any_of(World().FindAll<Label>(), isWhole));
+        Run(0.5);
+        EXPECT_TRUE(cook.IsBusy());
+        PressKey(press);
+        EXPECT_TRUE(RunUntil([&] { return !cook.IsBusy(); }, 0.5));
+    }
+}
+
 TEST_F(CampPeople, TheSmithKnowsWhetherHisRobotWasMetFirst) {
     std::set<std::string> greetings;
     for (const bool metRobot : {false, true}) {

@@ -102,6 +102,7 @@ public:
     bool KeepWaiting() const { return !IsCompleted(); }
     void CompleteLine() const { state_->remainingLines = std::max(0, state_->remainingLines - 1); }
     void Cancel() const { *state_ = {0, true}; }
+    bool operator==(const DialoguePlayback&) const = default;
 
 private:
     struct State {

@@ -2,9 +2,12 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "engine/base/format.h"
+#include "engine/input/input.h"
 #include "engine/language/language.h"
 #include "engine/registry/register.h"
 #include "field/entities/player_controller.h"
+#include "field/grid/input/input_helper.h"
+#include "field/grid/input/key_board_manager.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
 namespace game {
@@ -74,6 +77,35 @@ DialoguePlayback DialogueManager::Play(const DialogueData& dialogue) {
     }
     Pump();
     return playback;
+}
+
+Routine DialogueManager::HearOut(DialoguePlayback playback) {
+    while (!playback.IsCompleted()) {
+        co_await NextFrame();
+        DialogueManager* manager = TryGetExisting();
+        if (manager && IsPlayerHurrying()) manager->Hurry(playback);
+    }
+}
+
+bool DialogueManager::IsPlayerHurrying() {
+    // A window that lies over the speech has stopped the time.
+    if (World::Current().Clock().TimeScale() == 0) return false;
+    std::vector<std::int32_t> codes{key::kSpace, key::kReturn, key::kKeypadEnter};
+    // The manager itself tells nothing of this key while the player is held.
+    if (const KeyBoardManager* keys = KeyBoardManager::TryGetExisting())
+        for (const EKeySlot slot : {EKeySlot::Primary, EKeySlot::Secondary})
+            codes.push_back(keys->GetKeyCode(EKeyBoardType::Interact, slot));
+    const auto wentDown = [](std::int32_t code) {
+        return code != key::kNone && Input::Shared().WentDown(code);
+    };
+    if (std::ranges::any_of(codes, wentDown)) return true;
+    return InputHelper::GetInputDown() &&
+           !InputHelper::IsPointerOverInteractableUI(InputHelper::InputPosition().XY());
+}
+
+void DialogueManager::Hurry(const DialoguePlayback& playback) {
+    for (const auto& [channel, said] : activeLines_)
+        if (said == playback) panel_->Hurry(channel);
 }
 
 // The queue goes first, so a queued line wins a free channel.

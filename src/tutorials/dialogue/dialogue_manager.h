@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/scene/singleton.h"
+#include "engine/scene/routine.h"
 #include "tutorials/dialogue/dialogue_data.h"
 
 #include <deque>
@@ -14,6 +15,9 @@ class DialogueManager : public Singleton<DialogueManager> {
 public:
     // Lines without anybody to stand over are dropped.
     DialoguePlayback Play(const DialogueData& dialogue);
+    // For whoever holds the player until all is said: with a click, Space, Enter or the key that interacts he
+    // hurries it along.
+    static Routine HearOut(DialoguePlayback playback);
     bool IsDialoguePlaying() const {
         return !activeLines_.empty() || !queueLines_.empty() || !simultaneousLines_.empty();
     }
@@ -33,6 +37,8 @@ private:
     };
 
     SceneObject* ResolveSpeakerTarget(DialogueSpeaker speaker) const;
+    static bool IsPlayerHurrying();
+    void Hurry(const DialoguePlayback& playback);
     void Pump();
     void StartLine(PendingLine line);
     void OnDialogueComplete(const std::string& channel);

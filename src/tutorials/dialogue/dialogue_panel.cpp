@@ -36,6 +36,9 @@ REGISTER_TYPE(DynamicTextSizer).Field("maxWidth", &DynamicTextSizer::maxWidth);
 
 namespace {
 
+// The second half of a double click doesn't end the line that the first has shown.
+constexpr float kLeastWholeSeconds = 0.35f;
+
 // The part of the copy that stands where `part` does in the original.
 SceneObject* CopyOfPart(const SceneObject* part, const SceneObject& original, SceneObject& copy) {
     if (!part || part == &original) return part ? &copy : nullptr;
@@ -92,6 +95,18 @@ void DialoguePanel::Reword(FunctionRef<std::string(const std::string&)> reword) 
     }
 }
 
+void DialoguePanel::Hurry(const std::string& channel) {
+    const auto found = tracks_.find(channel);
+    if (found == tracks_.end()) return;
+    DialogueTrack& track = found->second;
+    if (track.stage == Stage::Holding && track.wholeSeconds >= kLeastWholeSeconds)
+        track.stage = Stage::FadingOut;
+    if (track.stage != Stage::FadingIn && track.stage != Stage::Typing) return;
+    track.group->SetAlpha(1);
+    while ((track.shown = BehindTags(track.text, track.shown)) < track.text.size()) TakeCharacter(track);
+    Type(track);
+}
+
 void DialoguePanel::Stop(DialogueTrack& track) {
     track = {track.group, track.body, track.bounceContainer, nullptr, track.label};
     // At the scene's end the bubble may be gone before the panel.
@@ -137,6 +152,7 @@ bool DialoguePanel::Advance(DialogueTrack& track, float seconds) {
         return true;
     }
     track.waitSeconds -= seconds;
+    if (track.stage == Stage::Holding) track.wholeSeconds += seconds;
     while (track.stage == Stage::Typing && track.waitSeconds <= 0) Type(track);
     if (track.stage == Stage::Holding && track.waitSeconds <= 0) track.stage = Stage::FadingOut;
     return false;
@@ -150,13 +166,17 @@ void DialoguePanel::Type(DialogueTrack& track) {
             track.timing.GetDuration(track.characters, dialogueLifetimeBase, dialogueLifetimePerCharacter,
                                      dialogueLifetimeCharacterScale, dialogueLifetimeFixed);
     } else {
-        const char32_t character = NextCharacter(track.text, track.shown);
-        track.characters += IsCjk(character) ? charactersPerIdeograph : 1;
-        Hop(track, character);
+        Hop(track, TakeCharacter(track));
         Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Dialogue);
         if (dialogueTypeSpeed > 0) track.waitSeconds += 1 / dialogueTypeSpeed;
     }
     if (track.label) track.label->SetText(std::string_view(track.text).substr(0, track.shown));
+}
+
+char32_t DialoguePanel::TakeCharacter(DialogueTrack& track) const {
+    const char32_t character = NextCharacter(track.text, track.shown);
+    track.characters += IsCjk(character) ? charactersPerIdeograph : 1;
+    return character;
 }
 
 void DialoguePanel::Hop(DialogueTrack& track, char32_t character) const {

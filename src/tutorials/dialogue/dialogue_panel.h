@@ -44,6 +44,8 @@ public:
     void ShowLine(const std::string& channel, std::string text, SceneObject& target, DialogueTiming timing);
     // Gives each bubble other words. One that had begun to type shows them whole, and stays to be read.
     void Reword(FunctionRef<std::string(const std::string&)> reword);
+    // Shows a line whole that is still being typed, and ends one that stands there to be read.
+    void Hurry(const std::string& channel);
     // At once, and without completion.
     void StopAllTracks();
     bool HasActiveDialogue() const;
@@ -68,6 +70,8 @@ private:
         int characters = 0, letters = 0;
         // Until the next character, or the end of the hold.
         float waitSeconds = 0;
+        // For how long it has stood there whole.
+        float wholeSeconds = 0;
         float hopHeight = 0, hopSeconds = 0, hopElapsed = 0;
     };
 
@@ -76,6 +80,7 @@ private:
     // True in the frame in which the bubble is gone.
     bool Advance(DialogueTrack& track, float seconds);
     void Type(DialogueTrack& track);
+    char32_t TakeCharacter(DialogueTrack& track) const;
     void Hop(DialogueTrack& track, char32_t character) const;
     void Move(DialogueTrack& track, float seconds) const;
 
