@@ -37,6 +37,8 @@ public:
     Ref<HandbookFilterPanel> filters;
     Ref<HandbookInfoPage> rightPageContent;
     Ref<HandbookLockTip> lockTip;
+    // Shown in place of entries when the chosen families have none of their own.
+    Ref<SceneObject> emptyNote;
     // A frame's work on the grid ends at whichever comes first.
     std::int32_t refreshUnitsPerFrame = 64;
     float refreshWorkBudgetMilliseconds = 2;

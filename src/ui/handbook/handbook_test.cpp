@@ -17,6 +17,7 @@
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/toggle.h"
 #include "field/entities/base_register.h"
 #include "meta/item_unlocker_panel.h"
 #include "meta/unlocks/open_item_unlocker.h"
@@ -485,6 +486,29 @@ TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
 
     Press("Check_Rank1");
     EXPECT_FALSE(Book().HasPlacedUnit("T_Pistol"));
+}
+
+// No item is of the Energy family alone, so its switch leaves none.
+TEST_F(Handbook, AnEmptyGridSaysWhy) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartAtFirstShop(*this, {.language = language});
+        Open();
+        Press("AllTab");
+        for (const char* tab : {"ItemTab", "LootTab"}) {
+            Press(tab);
+            for (const Toggle* family : Find("Filters/Tags").GetAllBelow<Toggle>()) {
+                SCOPED_TRACE(family->Name());
+                Press(family->Name());
+                const SceneObject* note = TryFind("Grid/EmptyNote");
+                EXPECT_EQ(note != nullptr, Shown().empty());
+                if (note) {
+                    EXPECT_EQ(DescribeTextFaults(*note), "");
+                    SavePicture(Format("handbook_empty_{0}", language));
+                }
+                Press(family->Name());
+            }
+        }
+    }
 }
 
 TEST_F(Handbook, EachBoxStandsForItsOwnItems) {
