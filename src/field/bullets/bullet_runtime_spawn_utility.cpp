@@ -3,6 +3,7 @@
 #include "combat/content/rules/projectile_status_specs.h"
 #include "combat/statuses/lava_spawn_event_service.h"
 #include "core/hooks/laser_performance_profiler.h"
+#include "engine/audio/sound_system.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -52,6 +53,12 @@ void ApplyOptions(const BulletRuntimeSpawnOptions& options, BulletSpawnRequest& 
     request.AdditionalFlags = options.AdditionalFlags;
 }
 
+// Apart from the shot, which is heard where it was fired, perhaps a second ago.
+void PlayBlast() {
+    static const SoundEventId blast = SoundEventId::OfPath("event:/Fight/Blast");
+    SoundSystem::Shared().PlayOnce(blast);
+}
+
 bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, const ProjectileEffectSpecs& extraSpecs) {
     if (!options.BulletObjectTemplate) return false;
     std::string whyNot;
@@ -84,6 +91,7 @@ bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, const Projec
     request.SourceObject = sourceObject;
     ApplyOptions(options, request);
     if (!BulletWorldDriver::Spawn(request)) return false;
+    if ((options.AdditionalFlags & BulletFlags::Explosion) != BulletFlags::None) PlayBlast();
     if (capture.LavaSpawnEvents)
         capture.LavaSpawnEvents->NotifyIfLavaAreaSpawned(options.BulletObjectTemplate, kind, sourceObject,
                                                          options.SourceTower, options.SpawnPosition);

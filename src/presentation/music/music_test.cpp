@@ -255,6 +255,22 @@ TEST_F(Hearing, ThePrincessesHammerThudsWhereItLands) {
     EXPECT_GT(std::max(now, Listen(0.1).peak), 0.3f);
 }
 
+TEST_F(Hearing, AGrenadeBurstsWithABang) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_GrenadeLauncher", {1, 1});
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    Sounds().SetBGMVolume(0);
+    EnemyBase& enemy = PutEnemy(*this, "Knight", {-4, 1});
+    enemy.FillHpTo(100'000);
+    bool isHit = false;
+    const Subscription watch = enemy.OnHPChanged.Subscribe([&](DamageInfo&) { isHit = true; });
+    Record();
+    ASSERT_TRUE(RunUntil([&] { return isHit; }));
+    // The hit alone is a click, and over by then.
+    EXPECT_GT(Listen(0.15).mean, 0.03f);
+}
+
 TEST_F(Hearing, BirdsSingAroundTheCamp) {
     StartAtTitle(*this);
     ChangeScene(*this, TransitionManager::Instance()->campIndex);
