@@ -1,8 +1,11 @@
 // Nobody buys a charm twice that a cheaper one beats in everything. Each dear one is played where it should
 // shine, with the cheap one in its place beside it.
+#include "catalog/records/gene_data.h"
+#include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -44,6 +47,36 @@ TEST_F(WorthOfCharms, ADearOneBeatsTheCheapOneOfItsKind) {
     const std::int64_t cheap = DamageWith("P_SparkleFiber");
     for (const char* dear : {"P_CrystalKnot", "P_NeonTail"}) EXPECT_GT(DamageWith(dear), cheap) << dear;
     EXPECT_GT(ArmorWith("P_LanolinVial"), ArmorWith("P_GlassBottle"));
+}
+
+// Who combines two charms gets no less of what the new one gives than they gave side by side.
+TEST_F(WorthOfCharms, ACombinedOneRaisesANumberAsFarAsItsParts) {
+    const auto trial = [&](const std::string& id) -> std::string {
+        const std::vector<std::string> parts = Load<GeneDataSO>("SO/Genes/" + id)->CombFormula;
+        StartOnOpenBoard(*this);
+        const TowerBase& bare = PutTower(*this, "T_Pistol", {1, 6});
+        const TowerBase& before = PutTower(*this, "T_Pistol", {1, 1});
+        PutUnit(*this, parts.at(0), {1, 2});
+        PutUnit(*this, parts.at(1), {1, 0});
+        const TowerBase& after = PutTower(*this, "T_Pistol", {8, 1});
+        PutUnit(*this, id, {8, 2});
+        Step();
+        std::string faults;
+        for (const EUnitProperty number :
+             {EUnitProperty::Atk, EUnitProperty::AttackRange, EUnitProperty::AttackSpeed,
+              EUnitProperty::BulletNum, EUnitProperty::BulletSpeed, EUnitProperty::BulletPenetrationNum,
+              EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage}) {
+            const float had = before.ReadPropertyValue(number), has = after.ReadPropertyValue(number);
+            if (has > bare.ReadPropertyValue(number) && has < had - 0.001f)
+                faults += Format("{0} {1}, with its parts {2}. ", EnumName(number), has, had);
+        }
+        return faults;
+    };
+    std::vector<std::string> charms = MembersOf(Family::Charms);
+    std::erase_if(charms, [](const std::string& id) {
+        return Load<GeneDataSO>("SO/Genes/" + id)->CombFormula.size() != 2;
+    });
+    EXPECT_EQ(FaultsAmong(SomeOf(charms, 8, {"P_TurboCharger"}), trial), "");
 }
 
 // In the 90 kills of a late wave, a gun that always freezes would otherwise end with ten times its attack.
