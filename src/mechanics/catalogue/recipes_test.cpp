@@ -1,6 +1,5 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/black_board/unit_texts.h"
-#include "catalog/records/tower_data.h"
 #include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
 #include "field/grid/grid_unit.h"
@@ -27,18 +26,6 @@ TEST_F(CatalogueRecipes, AWallGrowsByAGeneAndThenByClay) {
         Run(1.5);
         EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({2, 1})), result);
         EXPECT_EQ(DescribeBoardFaults(), "");
-    }
-}
-
-// Or what answered an archer would stand under his arrows once it is combined.
-TEST_F(CatalogueRecipes, ACombinedGunReachesAsFarAsAGunThatItIsMadeOf) {
-    for (const Ref<TowerDataSO>& gun : LoadAll<TowerDataSO>("SO/Towers")) {
-        float reach = 0;
-        for (const std::string& id : gun->CombFormula)
-            if (const auto part = id.starts_with("T_") ? Load<TowerDataSO>("SO/Towers/" + id) : nullptr;
-                part && part->IsGun())
-                reach = reach > 0 ? std::min(reach, part->AttackRange) : part->AttackRange;
-        if (gun->IsGun()) EXPECT_GE(gun->AttackRange, reach) << gun->ID;
     }
 }
 

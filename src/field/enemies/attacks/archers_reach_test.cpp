@@ -65,10 +65,7 @@ TEST_F(ArchersReach, WhatAGunBecomesReachesAsFar) {
                 return Format("reaches {0} tiles, and {1} did {2}", rangeOf(id), part, rangeOf(part));
         return "";
     };
-    const FamilyException exceptions[] = {{"T_BloodySaw", "a larger blade flies less far"},
-                                          {"T_HeavyBloodWheel", "a larger blade flies less far"},
-                                          {"T_GlassBloodSaw", "a larger blade flies less far"},
-                                          {"T_FrostAssaultCannon", "it has the range of its rifle"}};
+    const FamilyException exceptions[] = {{"T_FrostAssaultCannon", "it has the range of its rifle"}};
     EXPECT_EQ(FaultsAmong(guns, trial, exceptions), "");
 }
 
