@@ -1,4 +1,6 @@
+#include "catalog/records/enemy_data.h"
 #include "catalog/records/tower_data.h"
+#include "field/grid/grid_cells_group.h"
 #include "testing/family_trial.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_units.h"
@@ -67,6 +69,21 @@ TEST_F(ArchersReach, WhatAGunBecomesReachesAsFar) {
     };
     const FamilyException exceptions[] = {{"T_FrostAssaultCannon", "it has the range of its rifle"}};
     EXPECT_EQ(FaultsAmong(guns, trial, exceptions), "");
+}
+
+// An archer's reach counts from the edge of what he shoots at, a gun's range from its middle.
+TEST_F(ArchersReach, ALongerGunAnswersThemAsItsPartDid) {
+    const float reach = Load<EnemyDataSO>("SO/Enemys/E_3_Archer")->RangedAttackRange;
+    const auto answers = [&](const std::string& id) {
+        const Ref<TowerDataSO> gun = Load<TowerDataSO>("SO/Towers/" + id);
+        const IntMatrix cells = GridCellsGroup::MatrixOf(gun->Shape);
+        const auto length = static_cast<float>(std::max(cells.Rows(), cells.Columns()));
+        return gun->AttackRange - length / 2 > reach - kNearlyInReach;
+    };
+    const std::vector<std::string> guns = MembersOf(Family::Guns);
+    for (const std::string& id : guns)
+        for (const std::string& part : Load<TowerDataSO>("SO/Towers/" + id)->CombFormula)
+            if (std::ranges::count(guns, part) > 0 && answers(part)) EXPECT_TRUE(answers(id)) << id;
 }
 
 }  // namespace
