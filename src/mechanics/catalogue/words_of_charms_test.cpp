@@ -142,9 +142,13 @@ protected:
         ClearField();
         FieldItem& gun = PutUnit(*this, "T_Revolver", kGun).Get<FieldItem>();
         WeightManager::SetBonusWeightContribution(&gun.Object(), "Test", 40);
-        int width = 1;
-        if (count > 0) width = PutGene(*this, charm, kGun + Vector2Int{1, 0}).gridUnit->CellsGroup()->Width();
-        if (count > 1) PutGene(*this, charm, kGun - Vector2Int{width, 0});
+        // Some crowns count guards.
+        PutUnit(*this, "T_StdSentry", {9, 1});
+        // Both face the gun.
+        int height = 1;
+        if (count > 0)
+            height = PutGene(*this, charm, kGun + Vector2Int{0, 1}).gridUnit->CellsGroup()->Height();
+        if (count > 1) PutGene(*this, charm, kGun - Vector2Int{0, height}, 2);
         LinkManager::UpdateBoardLinks();
         Step(2);
         gun.SetHp(2);
@@ -180,10 +184,11 @@ TEST_F(SecondCharms, AddSomethingOrTheirCardSaysThatTheyDont) {
     };
     std::vector<std::string> charms = MembersOf(Family::Charms);
     std::erase_if(charms, [](const std::string& id) { return LinkEffectTargetRules::IsConnectorGene(id); });
-    const std::vector<std::string> always{"P_AstralAnchor", "P_EternalTentacle", "P_GravityAnchor",
-                                          "P_Harden",       "P_IronbloodCage",   "P_SanguineMist",
-                                          "P_SpaceEngine",  "P_WindborneBarrel"};
-    EXPECT_EQ(FaultsAmong(SomeOf(charms, 12, always), trial, exceptions), "");
+    const std::vector<std::string> always{"P_AstralAnchor",  "P_BlightCrown",     "P_CrownofGuns",
+                                          "P_DominionCrown", "P_EternalTentacle", "P_GravityAnchor",
+                                          "P_Harden",        "P_IronbloodCage",   "P_SanguineMist",
+                                          "P_SpaceEngine",   "P_WindborneBarrel"};
+    EXPECT_EQ(FaultsAmong(SomeOf(charms, 15, always), trial, exceptions), "");
 }
 
 }  // namespace
