@@ -6,6 +6,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "economy/currency_manager.h"
 #include "engine/input/input.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
@@ -93,6 +94,20 @@ TEST_F(Camp, ThePrincessWalksToTheTeleporterAndArrivesWithTheSword) {
     Run(0.5);
     SavePicture("run_setup");
     Click(Find("ConfirmButton"));
+
+    // Nothing of her is left beside the beam when she vanishes in it.
+    const SceneObject& princess = PlayerController::MainPlayer()->Object();
+    float reach = 0;
+    const auto hasVanished = [&] {
+        if (!princess.IsActive()) return true;
+        reach = 0;
+        for (const SpriteRenderer* part : princess.GetAllBelow<SpriteRenderer>())
+            reach = std::max(reach, part->Bounds().Max().x - princess.Transform().Position().x);
+        return false;
+    };
+    ASSERT_TRUE(RunUntil(hasVanished));
+    EXPECT_LT(reach, 0.2f);
+
     WaitForState(*this, LevelState::Shop, 20);
     EXPECT_EQ(WeaponManager::Instance()->CurrentWeaponID(), "SwordAndShield");
 }

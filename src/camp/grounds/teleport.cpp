@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "engine/animation/animator.h"
 #include "engine/bodies/collider.h"
+#include "engine/tween/tween.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "presentation/audio/audio_manager.h"
@@ -82,6 +83,9 @@ void Teleport::BeginTeleport(PlayerController* player) {
         if (beam->Controller()) beam->Play(kDeparture);
         if (const float length = beam->ClipLength(kDeparture); length > 0) showSeconds = length;
     }
+    // The beam is narrower than she is with a hammer.
+    for (int part = 0; part < player->Object().ChildCount(); ++part)
+        ScaleTo(player->Object().Child(part).Transform(), {0, 1, 1}, showSeconds / 2).SetEase(Ease::InQuad);
     DelayedCall(*this, "HidePlayer", showSeconds / 2, [princess = Ref(player)] {
         if (princess) princess->Object().SetActive(false);
     });
