@@ -224,7 +224,41 @@ void GameplayPlayerController::ClimbOutWhenShutIn() {
 
 void GameplayPlayerController::OnFixedUpdate() {
     PlayerController::OnFixedUpdate();
+    SlowDownBeforeUnits();
     if (isMainPlayer) StepOutFromUnderUnits();
+}
+
+// In one step a dash takes her farther than she is wide. Two units that form a corner would then push her on
+// to their other side.
+void GameplayPlayerController::SlowDownBeforeUnits() {
+    const auto* map = GridMapManager::TryGetExisting();
+    const float seconds = Clock().FixedDelta(), stride = BodyRadius() / 2;
+    const Vector2 here = BodyPosition(), way = GetBodyLinearVelocity() * seconds;
+    if (!map || stride <= 0 || way.Length() <= stride) return;
+    // Nearer than this she leans on the unit, which the physics sees to.
+    const auto isInUnit = [&](Vector2 place) {
+        const auto isUnitAt = [&](Vector2 side) {
+            Vector2Int cell;
+            const GridTile* tile = map->TryWorldPosToGridPosNoClamp(place + side * stride, cell)
+                                       ? map->GetTileByGridPos(cell)
+                                       : nullptr;
+            return tile && !IsFreeForPlayer(tile);
+        };
+        return isUnitAt({1, 0}) || isUnitAt({-1, 0}) || isUnitAt({0, 1}) || isUnitAt({0, -1});
+    };
+    if (isInUnit(here)) return;
+
+    const int strides = CeilToInt(way.Length() / stride);
+    const Vector2 step = way / static_cast<float>(strides);
+    Vector2 place = here;
+    bool isStopped = false;
+    for (int i = 0; i < strides; ++i)
+        for (const Vector2 part : {Vector2{step.x, 0}, Vector2{0, step.y}})
+            if (isInUnit(place + part))
+                isStopped = true;
+            else
+                place += part;
+    if (isStopped) SetBodyLinearVelocity((place - here) / seconds);
 }
 
 // One unit pushes her out by itself. Several that touch only hand her to each other, without end, and so do a

@@ -55,6 +55,7 @@ protected:
 private:
     void SetCollidesWith(int layer, bool collides);
     void ClimbOutWhenShutIn();
+    void SlowDownBeforeUnits();
     void StepOutFromUnderUnits();
     void ApplyVisualOffset(Vector2 offset);
     void ResetVisualSmoothing();

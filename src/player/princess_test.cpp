@@ -685,6 +685,32 @@ TEST_F(Princess, DashesThroughEnemies) {
     EXPECT_GT(Her().BodyPosition().x, -1.5f);
 }
 
+TEST_F(Princess, DashesIntoACornerOfUnitsAndNotThroughIt) {
+    StartOnOpenBoard(*this);
+    GrantSkill(*this, "S_Feather", 3);
+    StartQuietFight(*this);
+    constexpr Vector2Int kFree{2, 4};
+    const Vector2 middle = Board().GridPosToWorldPos(kFree);
+    for (const char across : {'a', 'd'})
+        for (const char along : {'w', 's'}) {
+            SCOPED_TRACE(std::string(1, across) + along);
+            GridUnit& beside = PutUnit(*this, "T_Pistol", kFree + Vector2Int{across == 'd' ? 1 : -1, 0});
+            GridUnit& ahead = PutUnit(*this, "T_Pistol", kFree + Vector2Int{0, along == 'w' ? 1 : -1});
+            Her().TeleportTo(middle);
+            HoldKey(across);
+            HoldKey(along);
+            Run(0.2);
+            PressKey(key::kSpace);
+            Run(0.3);
+            EXPECT_LT(Distance(Her().BodyPosition(), middle), 0.5f);
+            ReleaseKey(across);
+            ReleaseKey(along);
+            World().Destroy(beside.Object());
+            World().Destroy(ahead.Object());
+            Run(2);
+        }
+}
+
 TEST_F(Princess, AnEnemyBulletThatCrossesHerIsGone) {
     StartOnOpenBoard(*this);
     const TowerBase& wall = PutTower(*this, "T_SapphireWall", {0, 7});
