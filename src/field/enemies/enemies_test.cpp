@@ -237,6 +237,32 @@ TEST_F(Enemies, StepOutFromUnderStonesThatAreRaisedOverThem) {
     }
 }
 
+// The stone pushes it into the gun, and the gun back under the stone.
+TEST_F(Enemies, StepOutFromBetweenAGunAndTheStoneThatIsRaisedBesideIt) {
+    for (const char* id : {"Common", "Priest", "Knight"})
+        for (const Vector2Int side : {Vector2Int{1, 0}, {0, 1}, {0, -1}}) {
+            SCOPED_TRACE(Format("{0}, {1}, {2}", id, side.x, side.y));
+            GridUnit& gun = PutUnit(*this, "T_Pistol", {8, 4});
+            EnemyBase& enemy =
+                PutEnemy(*this, id, NearestPlaceToStand(*this, gun.GetPosition(), side.ToFloat()));
+            enemy.FillHpTo(1'000'000);
+            Step(2);
+            PutObstacle(*this, "O_EngineerStatue", Vector2Int{8, 4} + side);
+            Run(1);
+            float farthest = 0;
+            for (int frame = 0; frame < 20; ++frame) {
+                const Vector2 before = enemy.Transform().Position().XY();
+                Step();
+                farthest = std::max(farthest, Distance(enemy.Transform().Position().XY(), before));
+            }
+            EXPECT_LT(farthest, 0.1f);
+            enemy.Recycle();
+            World().Destroy(gun.Object());
+            Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+            Step();
+        }
+}
+
 TEST_F(Enemies, NobodyIsSoLightThatABlowThrowsHimThroughAStone) {
     PutObstacle(*this, "O_Stone", {9, 3});
     const Vector2 stone = Board().GridPosToWorldPos({9, 3});

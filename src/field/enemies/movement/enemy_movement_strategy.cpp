@@ -45,7 +45,7 @@ constexpr float kMaxStuckDistance = 0.1f;
 constexpr float kExpectedMoveDistanceRatio = 0.25f;
 constexpr float kLongestWayGiven = 3;
 constexpr float kPatienceWithHer = 0.4f;
-constexpr float kMostSecondsUnderStones = 0.3f;
+constexpr float kMostSecondsUnderStones = 0.3f, kLeastSecondsInTheOpen = 0.1f;
 
 std::uint32_t flowFieldLateralOffsetSequence = 0;
 REGISTER_HOOK(ProcessStage::Reset, "EnemyMovementStrategy", [] { flowFieldLateralOffsetSequence = 0; });
@@ -75,6 +75,7 @@ void EnemyMovementStrategy::ResetRuntimeState() {
     statusMaxSpeedBonuses_.clear();
     wayByFlowField_ = wayToLure_ = {};
     secondsToGiveWay_ = secondsBehindHer_ = secondsUnderStones_ = 0;
+    secondsInTheOpen_ = kLeastSecondsInTheOpen;
     unreachableLure_ = nullptr;
 }
 
@@ -153,15 +154,19 @@ void EnemyMovementStrategy::UpdateMovement() {
 }
 
 // One stone pushes it out by itself. Several that were raised over it only hand it to each other, and nobody
-// looks for the last of a wave inside a wall.
+// looks for the last of a wave inside a wall. A gun beside the stone hands it back too, so that it is under
+// the stone in every other step.
 void EnemyMovementStrategy::StepOutFromUnderStones() {
     const GridMapManager* grid = GridMapManager::TryGetExisting();
     EnemyFlowField* field = grid ? grid->EnemyFlowField() : nullptr;
     Vector2 place;
     const float radius = BodyRadius();
-    if (radius <= 0 || !field || !field->TryGetWayOutOfObstacles(Position(), radius, place)) {
+    if (radius <= 0 || !field) return;
+    const bool isUnderStone = field->TryGetWayOutOfObstacles(Position(), radius, place);
+    secondsInTheOpen_ = isUnderStone ? 0 : secondsInTheOpen_ + kStep;
+    if (secondsInTheOpen_ > kLeastSecondsInTheOpen) {
         secondsUnderStones_ = 0;
-    } else if ((secondsUnderStones_ += kStep) > kMostSecondsUnderStones) {
+    } else if ((secondsUnderStones_ += kStep) > kMostSecondsUnderStones && isUnderStone) {
         secondsUnderStones_ = 0;
         Body().SetPosition(place);
     }

@@ -106,7 +106,7 @@ private:
     float secondsToGiveWay_ = 0;
     // For so long it has leaned on the princess.
     float secondsBehindHer_ = 0;
-    float secondsUnderStones_ = 0;
+    float secondsUnderStones_ = 0, secondsInTheOpen_ = 0;
 };
 
 // Straight at the dragon.
