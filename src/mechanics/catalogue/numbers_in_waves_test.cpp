@@ -16,6 +16,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/wave_manager.h"
 #include "testing/family_trial.h"
 #include "testing/fight_outcome.h"
 #include "testing/machine_player.h"
@@ -101,6 +102,10 @@ protected:
             if (frame % 15 == 0) NoteField(items_, outcome);
             if (frame % 60 == 0 && hasParted()) return outcome;
         }
+        // A lost one has ended its wave already, but the dragon is still falling.
+        if (LevelManager::CurrentState() == LevelState::Combat &&
+            !LevelManager::Instance()->WaveManager()->IsWaveRunning())
+            RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; });
         if (LevelManager::CurrentState() == LevelState::Combat) WinFight(*this);
         if (LevelManager::CurrentState() == LevelState::Settlement) return outcome;
         PlayToNextShop(*this);
@@ -188,6 +193,8 @@ std::vector<SilentNumbers> NumbersThatNeedMore() {
          {{"T_ArcPrism", {4, 5}}, {"T_ArcaneFissionBlaster", {3, 4}}, {"T_MagPolestar", {0, 1, 2, 3}}}},
         {"it needs more armor or weight than one fight brings",
          {{"T_ImmortalFurnace", {0, 1}}, {"T_ImpactGenerator", {3}}, {"T_PrismAegis", {3, 4}}}},
+        {"among so many heavy neighbors it has reached its most before the first shot",
+         {{"T_CrushDestroyer", {1}}}},
         {"it needs frozen enemies", {{"T_FrostCrystalGun", {1, 2}}, {"T_Icebreaker", {0, 1}}}},
         {"it needs armor on freezing neighbors when the fight ends", {{"T_FrostAegis", {2}}}},
         {"it needs guns that were hurt", {{"T_BloodyReaper", {2, 3}}, {"T_SawBladeGun", {0}}}},
