@@ -105,7 +105,7 @@ protected:
         // A lost one has ended its wave already, but the dragon is still falling.
         if (LevelManager::CurrentState() == LevelState::Combat &&
             !LevelManager::Instance()->WaveManager()->IsWaveRunning())
-            RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; });
+            EXPECT_TRUE(RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }));
         if (LevelManager::CurrentState() == LevelState::Combat) WinFight(*this);
         if (LevelManager::CurrentState() == LevelState::Settlement) return outcome;
         PlayToNextShop(*this);
