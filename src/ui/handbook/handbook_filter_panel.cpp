@@ -3,12 +3,16 @@
 #include "engine/registry/register.h"
 #include "engine/ui/widgets/toggle.h"
 #include "presentation/audio/audio_manager.h"
+#include "ui/handbook/handbook_lock_tip.h"
+#include "ui/handbook/handbook_script.h"
+#include "ui/handbook/handbook_texts.h"
 
 namespace game {
 
 using Panel = HandbookFilterPanel;
 
 REGISTER_TYPE(HandbookFilterPanel);
+REGISTER_TYPE(HandbookFamilyName);
 
 namespace {
 
@@ -111,6 +115,16 @@ void Panel::SyncRarity(const Choices& choices, HandbokFilter& filter) const {
     filter.FilterActiveSkill = isOn("ActiveSkill");
     filter.FilterPassiveSkill = isOn("PassiveSkill");
     filter.FilterToken = isOn("Token");
+}
+
+void HandbookFamilyName::OnPointerEnter(PointerEvent* /*event*/) {
+    if (const HandbookScript* handbook = Object().TryGetAbove<HandbookScript>())
+        handbook->lockTip->ShowLockTip(Transform().Position(), HandbookTexts::Word(Name()));
+}
+
+void HandbookFamilyName::OnPointerExit(PointerEvent* /*event*/) {
+    if (const HandbookScript* handbook = Object().TryGetAbove<HandbookScript>())
+        handbook->lockTip->CloseLockTip();
 }
 
 }  // namespace game

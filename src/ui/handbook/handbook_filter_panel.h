@@ -2,6 +2,7 @@
 
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
+#include "engine/ui/pointer/pointer_handlers.h"
 #include "ui/handbook/handbook_catalog.h"
 
 namespace engine {
@@ -44,6 +45,13 @@ private:
 
     Choices normal_, selection_;
     bool isLoot_ = false, isSelection_ = false;
+};
+
+// Names the family whose switch the pointer is on: cards speak of "Energy items", but show only the symbol.
+class HandbookFamilyName : public Component, public PointerEnterHandler, public PointerExitHandler {
+public:
+    void OnPointerEnter(PointerEvent* event) override;
+    void OnPointerExit(PointerEvent* event) override;
 };
 
 }  // namespace game

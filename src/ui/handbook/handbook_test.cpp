@@ -26,6 +26,7 @@
 #include "player/weapon_skill_data_catalog.h"
 #include "run/loop/time_manager.h"
 #include "save/save_manager.h"
+#include "skills/skill_texts.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -508,6 +509,27 @@ TEST_F(Handbook, AnEmptyGridSaysWhy) {
                 Press(family->Name());
             }
         }
+    }
+}
+
+// Cards speak of "Energy items", and show only the family's symbol.
+TEST_F(Handbook, TheSwitchOfAFamilySaysItsNameAsItsTokenDoes) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartAtFirstShop(*this, {.language = language});
+        Open();
+        std::set<std::string> names;
+        for (const Toggle* family : Find("Filters/Tags").GetAllBelow<Toggle>()) {
+            SCOPED_TRACE(family->Name());
+            MoveTo(*family);
+            const std::string name = LockTip();
+            EXPECT_TRUE(!name.empty() && names.insert(name).second) << name;
+            const std::string token = "SO/Skill/S_" + family->Name().substr(4) + "Token";
+            if (const Ref<SkillDataSO> record = Load<SkillDataSO>(token))
+                EXPECT_THAT(SkillTexts::Name(*record), ::testing::StartsWith(name));
+        }
+        SavePicture(Format("handbook_family_{0}", language));
+        MoveTo(Page());
+        EXPECT_EQ(LockTip(), "");
     }
 }
 
