@@ -30,6 +30,7 @@
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/weight/weight_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
@@ -335,7 +336,12 @@ void CutArmor(State& trait, SceneObject& target) {
 void PeelCoating(State& trait, SceneObject& target) {
     if (Random::Shared().Unit() >= Clamp01(trait.Configuration().coatingRemovalChance)) return;
     const auto* unit = target.TryGet<EntityWithData>();
-    if (target.TryGet<GridUnit>() && unit && unit->Coatings()) unit->Coatings()->RemoveCoating(&target, true);
+    GameplayCoatingService* coatings = target.TryGet<GridUnit>() && unit ? unit->Coatings() : nullptr;
+    if (!coatings || coatings->GetExistingCoatingID(&target).empty()) return;
+    coatings->RemoveCoating(&target, true);
+    // It was paid for, and only a small mark on the item goes with it.
+    if (auto* texts = FloatingTextManager::TryGetExisting())
+        texts->ShowItemActionFailure(target.Transform().Position(), "CoatingStripped");
 }
 
 void Cripple(State& trait, SceneObject& target) {

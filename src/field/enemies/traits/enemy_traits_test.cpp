@@ -23,6 +23,7 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/weight/weight_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/wave_manager.h"
 #include "seeds/seed_manager.h"
 #include "seeds/seed_world_driver.h"
@@ -336,10 +337,17 @@ TEST_F(EnemyTraits, HitsPeelCoatingsSpoilHealingAndLockMana) {
         knight.Recycle();
     };
     ASSERT_TRUE(wall.Coatings()->ApplyCoating(wall.gridUnit.Get(), "P_LaserCoating", false).Success);
+    int timesTold = 0;
+    const Subscription telling = FloatingTextManager::Instance()->textShown.Subscribe(
+        [&](std::string_view text, EFloatingTextType) { timesTold += text == "Coating stripped"; });
     suffer("GE_ET_CoatingPeel", {.coatingRemovalChance = 0});
     EXPECT_EQ(wall.Coatings()->GetExistingCoatingID(&wall.Object()), "P_LaserCoating");
+    EXPECT_EQ(timesTold, 0);
     suffer("GE_ET_CoatingPeel", {.coatingRemovalChance = 1});
     EXPECT_EQ(wall.Coatings()->GetExistingCoatingID(&wall.Object()), "");
+    suffer("GE_ET_CoatingPeel", {.coatingRemovalChance = 1});
+    Step(2);
+    EXPECT_EQ(timesTold, 1);
 
     ManaResourceService& mana = *wall.ManaResources();
     suffer("GE_ET_ManaDevour", {.manaLockDuration = 2});
