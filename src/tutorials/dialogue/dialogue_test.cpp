@@ -15,6 +15,7 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
+#include "testing/play_units.h"
 #include "tutorials/dialogue/dialogue_manager.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
@@ -204,13 +205,25 @@ TEST_F(Dialogue, ABadlyHurtUnitCallsForAidOnceAndOnlyWhenThereIsAny) {
 }
 
 TEST_F(Dialogue, NobodyChatsOnOverTheFallenDragon) {
+    StartOnOpenBoard(*this);
+    std::vector<Ref<TowerBase>> towers;
+    for (int x = 0; x < 4; ++x) towers.emplace_back(PutUnit(*this, "T_Pistol", {x, 0}).Get<TowerBase>());
+    GrantSkill(*this, "S_FirstAidKit");
     StartEmptyFight(*this);
-    Say(Mode::Simultaneous, "I still have a trick up my sleeve.", "Mine!");
+    Say(Mode::Interrupt, "I still have a trick up my sleeve.", "");
+    Say(Mode::Simultaneous, "", "Mine!");
     Run(1.5);
     ASSERT_EQ(Bubbles().size(), 2u);
     DragonUnit().Get<TowerBase>().Dead();
     Step();
     EXPECT_THAT(Bubbles(), IsEmpty());
+
+    // The enemies strike on for a moment.
+    Hurt(*towers.back(), towers.back()->MaxHp() - 1);
+    towers.pop_back();
+    for (const Ref<TowerBase>& tower : towers) tower->Dead();
+    Step();
+    EXPECT_FALSE(Find<DialoguePanel>().HasActiveDialogue());
 }
 
 TEST_F(Dialogue, TheDevelopersKeypadMakesBothSpeak) {

@@ -34,8 +34,9 @@ DialogueLine Dragon(DialogueType type) {
     return DialogueLine::FromType(type, DialogueSpeaker::LongLong);
 }
 
+// Enemies strike on around the fallen dragon, but nothing can be mended or won any more.
 bool IsInCombat() {
-    return LevelManager::CurrentState() == LevelState::Combat;
+    return LevelManager::CurrentState() == LevelState::Combat && !LevelManager::IsRunBeingSettled();
 }
 
 bool IsBase(const Component& unit) {
