@@ -320,6 +320,23 @@ TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
     SavePicture("unlock_items_three_parts");
 }
 
+TEST_F(UnlockWindows, EachSymbolThatNarrowsTheItemsSaysItsFamily) {
+    Arrive(0);
+    const auto& list = Open<UnlockerItemList>();
+    std::set<std::string> names;
+    for (const Button* family : list.tagFilterRoot->GetAllBelow<Button>()) {
+        SCOPED_TRACE(family->Name());
+        MoveTo(*family);
+        Run(0.5);
+        const SceneObject* bubble = TryFind("HoverInfoBubble/Text");
+        ASSERT_TRUE(bubble);
+        EXPECT_TRUE(names.insert(bubble->Get<Label>().Text()).second);
+        EXPECT_FALSE(names.contains(family->Name()));
+    }
+    EXPECT_GT(names.size(), 10u);
+    SavePicture("unlock_items_family");
+}
+
 TEST_F(UnlockWindows, APurchaseThatTheSaveRefusesCostsNothing) {
     Arrive(500);
     auto& list = Open<UnlockerItemList>();

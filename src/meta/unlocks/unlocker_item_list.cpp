@@ -20,6 +20,7 @@
 #include "presentation/audio/audio_manager.h"
 #include "save/save_manager.h"
 #include "ui/handbook/canvas_grid_unit.h"
+#include "ui/hud/hover_info_bubble_panel.h"
 #include "ui/tooltips/tooltip_tag_config.h"
 
 namespace game {
@@ -218,6 +219,7 @@ void UnlockerItemList::CreateTagFilterButton(SceneObject& row, EItemTag tag) {
     button.SetName("Tag_" + EnumName(tag));
     if (Sprite* picture = GetHandbookTagSprite(tag)) button.Get<Image>().SetSprite(picture);
     button.Get<Button>().clicked.listeners.Add(this, [this, tag] { ToggleTagFilter(tag); });
+    button.Get<HoverInfoBubbleTrigger>().bubbleContentKey = button.Name();
     tagFilterButtons_[tag] = &button;
 }
 

@@ -1,11 +1,11 @@
 #include "ui/handbook/handbook_filter_panel.h"
 
+#include "core/language/localization_kit.h"
 #include "engine/registry/register.h"
 #include "engine/ui/widgets/toggle.h"
 #include "presentation/audio/audio_manager.h"
 #include "ui/handbook/handbook_lock_tip.h"
 #include "ui/handbook/handbook_script.h"
-#include "ui/handbook/handbook_texts.h"
 
 namespace game {
 
@@ -119,7 +119,8 @@ void Panel::SyncRarity(const Choices& choices, HandbokFilter& filter) const {
 
 void HandbookFamilyName::OnPointerEnter(PointerEvent* /*event*/) {
     if (const HandbookScript* handbook = Object().TryGetAbove<HandbookScript>())
-        handbook->lockTip->ShowLockTip(Transform().Position(), HandbookTexts::Word(Name()));
+        handbook->lockTip->ShowLockTip(Transform().Position(),
+                                       LocalizationKit::GetLocalizedText("UI_Gameplay", Name()));
 }
 
 void HandbookFamilyName::OnPointerExit(PointerEvent* /*event*/) {
