@@ -139,7 +139,11 @@ bool CoinManager::CanPay(std::int32_t price) const {
 }
 
 bool CoinManager::CollectFor(std::int32_t price) {
-    if (!CheckCoin(price) && CanPay(price)) CreditPickupsInFlight();
+    if (!CheckCoin(price) && CanPay(price)) {
+        CreditPickupsInFlight();
+        // Or who adds up what is spent would take this price for a smaller one.
+        CallUpdateCoin(displayCoin_);
+    }
     return CheckCoin(price);
 }
 

@@ -15,6 +15,8 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "economy/virtual_coin_manager.h"
+#include "economy/wallet_counters.h"
 #include "engine/base/log.h"
 #include "engine/base/scope_exit.h"
 #include "engine/render/sprite_renderer.h"
@@ -71,6 +73,16 @@ protected:
     }
     using Ids = std::multiset<std::string>;
 };
+
+TEST_F(Shop, TheCounterRunsOnlyUpWhileCoinsFlyToIt) {
+    Open(3);
+    const Label& counter = *Find<CoinUI>().coinLabel;
+    Coins().GetCoinImmediatelyWithAnimation(ECoinSpawnPos::Base, 10);
+    Run(0.5);
+    VirtualCoinManager::Register(VirtualCoinManager::CreateSourceKey(), 5);
+    EXPECT_EQ(counter.Text(), "3(18)");
+    EXPECT_TRUE(RunUntil([&] { return counter.Text() == "13(18)"; }));
+}
 
 TEST_F(Shop, EveryFillHasATowerAndNoOfferTwice) {
     Start();

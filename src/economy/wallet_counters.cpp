@@ -53,8 +53,9 @@ void CoinUI::OnEnable() {
 }
 
 void CoinUI::ShowBalance() {
+    // Not the balance: while pickups fly, the counter would run ahead and fall back as the next one lands.
     const CoinManager* coins = CoinManager::TryGetExisting();
-    UpdateCoinText(coins ? coins->Coin() : 0);
+    UpdateCoinText(coins ? coins->DisplayCoin() : 0);
 }
 
 void CoinUI::UpdateCoinText(std::int32_t realCoin) {

@@ -2,6 +2,8 @@
 #include "combat/statuses/poison_runtime_service.h"
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_controls.h"
 #include "engine/content/assets.h"
 #include "engine/render/sprite.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
@@ -18,6 +20,7 @@
 #include "testing/play_camp.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_run.h"
+#include "testing/play_shop.h"
 
 #include <gmock/gmock.h>
 
@@ -110,6 +113,18 @@ TEST_F(Achievements, WhatIsSpentInShopsAddsUpOverRuns) {
     EXPECT_EQ(Find<AchievementManager>().TryGetProgress(Spend1000Gold)->Current, 997);
     Find<CoinManager>().ConsumeCoin(3);
     EXPECT_TRUE(Has(Spend1000Gold));
+}
+
+TEST_F(Achievements, CoinsThatStillFlyCountWhenTheyAreSpent) {
+    WaitForShop(*this);
+    auto& coins = Find<CoinManager>();
+    const ShopRefreshBtn& reroll = *ShopController::Instance()->RefreshBtn();
+    coins.SetCoin(0);
+    const std::int32_t spentBefore = AchievementSaveManager::GetTotalGoldSpent();
+    coins.GetSaleCoinWithAnimation({}, reroll.Cost() + 2);
+    Click(reroll);
+    EXPECT_EQ(coins.Coin(), 2);
+    EXPECT_EQ(AchievementSaveManager::GetTotalGoldSpent() - spentBefore, reroll.Cost());
 }
 
 TEST_F(Achievements, TheWindowListsThemAndGivesTheGameBack) {
