@@ -7,7 +7,9 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "economy/storage_box_slot.h"
 #include "engine/content/assets.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
@@ -374,6 +376,23 @@ TEST_F(Tooltips, AGenesOwnFigureGetsABadgeOfTwoLines) {
     EXPECT_NE(TextOf(GenePanel()).find("This charm\nBonus armor: +12"), std::string::npos)
         << TextOf(GenePanel());
     ExpectWholeAndOnScreen(GenePanel());
+}
+
+TEST_F(Tooltips, OfACoatedItemNamesTheCoatingOnTheBoardAndInTheTray) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", kLeft);
+    BuyOnto(*this, "P_AlloyCoating", Board().GridPosToWorldPos(kLeft));
+    Hover(AimAtCell(kLeft));
+    EXPECT_NE(TextOf(TowerPanel()).find("Alloy Coating\nAttack: +60%"), std::string::npos)
+        << TextOf(TowerPanel());
+    ExpectWholeAndOnScreen(TowerPanel());
+    SavePicture("tooltip-coating");
+
+    Drag(AimAtCell(kLeft), *StorageBoxController::Instance()->Slot());
+    Run(1.5);
+    Hover(*StorageBoxController::Instance()->Items().at(0));
+    EXPECT_NE(TextOf(TowerPanel()).find("Alloy Coating"), std::string::npos) << TextOf(TowerPanel());
+    ExpectWholeAndOnScreen(TowerPanel());
 }
 
 TEST_F(Tooltips, EverySpecialBadgeHasItsUnitAndEveryExplanationItsText) {
