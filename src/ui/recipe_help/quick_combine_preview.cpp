@@ -1,5 +1,6 @@
 #include "ui/recipe_help/quick_combine_preview.h"
 
+#include "core/language/localization_kit.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "engine/registry/may_stay_empty.h"
@@ -8,7 +9,9 @@
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/toggle.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
@@ -21,6 +24,7 @@ REGISTER_TYPE(QuickCombinePreviewPanel)
     .Field("content", &QuickCombinePreviewPanel::content)
     .Field("panelRect", &QuickCombinePreviewPanel::panelRect)
     .Field("canvasGroup", &QuickCombinePreviewPanel::canvasGroup)
+    .Field("title", &QuickCombinePreviewPanel::title)
     .Field("targetImage", &QuickCombinePreviewPanel::targetImage)
     .Field("tooltipAnchor", &QuickCombinePreviewPanel::tooltipAnchor)
     .Field("tooltipTargetPosition", &QuickCombinePreviewPanel::tooltipTargetPosition)
@@ -55,7 +59,23 @@ const CombinableData* FindCombinableData(const CombinationManager& combinations,
     return nullptr;
 }
 
+// The product is a new item, whatever its parts have grown by or have been coated with. Nobody would guess
+// that.
+std::string TitleFor(const CombinableUnit& first, const CombinableUnit& second) {
+    std::string title = "QuickCombine_Title";
+    for (const CombinableUnit* part : {&first, &second}) {
+        const auto& kept = CombinationManager::GetCombinationPersistence(part)->PersistenceMetadata();
+        if (!kept->PermanentSources().empty()) return "QuickCombine_TitleGrown";
+        if (kept->TryGetAttachment(UnitAttachmentSlot::Coating)) title = "QuickCombine_TitleCoated";
+    }
+    return title;
+}
+
 }  // namespace
+
+void QuickCombinePreviewPanel::SetTitle(std::string key) {
+    if (title) LocalizationKit::SetLocalization(title.Get(), "UI_Gameplay", std::move(key));
+}
 
 void QuickCombinePreviewPanel::ApplySide(bool showOnRight) {
     currentShowOnRight_ = showOnRight;
@@ -197,6 +217,7 @@ void QuickCombinePreviewManager::ShowPreview(const Preview& preview) {
     if (std::exchange(shown_, preview) == preview || !previewPanel) return;
     if (!preview.recipe) return previewPanel->Hide();
     const auto& [ingredients, result] = *preview.recipe;
+    previewPanel->SetTitle(TitleFor(*currentPickedCombinableUnit_, *preview.partner));
     previewPanel->Show(ingredients[0], ingredients[1], result, preview.showOnRight);
 }
 

@@ -5,6 +5,10 @@
 #include "engine/scene/routine.h"
 #include "ui/recipe_help/recipe_help_parts.h"
 
+namespace engine {
+class Label;
+}
+
 namespace game {
 
 class GridUnit;
@@ -17,6 +21,7 @@ public:
     Ref<SceneObject> content;
     Ref<SceneObject> panelRect;
     Ref<CanvasGroup> canvasGroup;
+    Ref<Label> title;
     Ref<Image> targetImage;
     Ref<SceneObject> tooltipAnchor;
     // From the upper corner of the screen on the panel's side.
@@ -25,6 +30,8 @@ public:
 
     bool IsShowing() const { return isShowing_; }
     const std::string& TargetID() const { return targetId_; }
+    // By its key.
+    void SetTitle(std::string key);
     void Show(const std::string& sourceA, const std::string& sourceB, const std::string& target,
               bool showOnRight);
     void Hide();

@@ -12,6 +12,7 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/recipe_help/hover_combine_recipe_manager.h"
@@ -135,6 +136,32 @@ TEST_F(RecipeHelp, ADragOverAPartnerPreviewsTheResult) {
 }
 
 // By whichever end the unit is held.
+TEST_F(RecipeHelp, APreviewSaysWhatAPartLosesByCombining) {
+    const Vector2 spot = FreeSpot(3);
+    BuyOnto(*this, "T_Pistol", spot);
+    const auto title = [&] {
+        StockShop(*this, {"T_Pistol"});
+        BeginDrag(*ShopSlotAt(0).ShopItem());
+        DragTo(Aim::InWorld(spot));
+        Run(0.6);
+        std::string text = Find("QuickCombinePreview/Content/Card/Title").Get<Label>().Text();
+        SavePicture("recipe_preview_loss");
+        DragTo(*ShopSlotAt(0).ShopItem());
+        Drop();
+        Run(0.5);
+        return text;
+    };
+    EXPECT_EQ(title(), "Combines into");
+    BuyOnto(*this, "P_AlloyCoating", spot);
+    EXPECT_EQ(title(), "Combines, but loses its coating");
+    BuyOnto(*this, "P_WateringCan", spot + Vector2{1, 0});
+    StartFight(*this);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    WaitForShop(*this);
+    EXPECT_EQ(title(), "Combines, but loses what it gained");
+}
+
 TEST_F(RecipeHelp, OfTwoPartnersUnderADragThePreviewNamesTheOneThatIsUsed) {
     for (const bool isInTray : {false, true})
         for (const float end : {-0.85f, 0.85f}) {
