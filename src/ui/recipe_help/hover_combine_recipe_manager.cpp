@@ -19,6 +19,7 @@
 #include "meta/achievement_events.h"
 #include "run/loop/level_manager.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
 
@@ -33,6 +34,9 @@ void OnSceneLoaded(Scene& scene) {
 REGISTER_HOOK(ProcessStage::BeforeFirstScene, "HoverCombineRecipeInstaller", [] {
     if (World* world = World::TryCurrent()) world->sceneLoaded.Add(OnSceneLoaded);
 });
+
+// Nobody reads a tooltip in less.
+constexpr double kGlanceSeconds = 0.25;
 
 bool MayBeRemembered(std::string_view itemId) {
     return !itemId.empty() && !itemId.starts_with("O_") && !itemId.starts_with("Grid_");
@@ -200,7 +204,20 @@ bool HoverCombineRecipeManager::ShouldShowPanelOnRight() const {
 }
 
 void HoverCombineRecipeManager::RememberInspectedItem(const std::string& itemId, Vector3 worldPosition) {
-    if (MayBeRemembered(itemId)) remembered_ = {nullptr, itemId, worldPosition};
+    if (!MayBeRemembered(itemId)) return;
+    if (itemId != remembered_.itemId) {
+        LookAway();
+        rememberedBefore_ = std::exchange(remembered_, {});
+        rememberedSince_ = Clock().UnscaledTime();
+    }
+    remembered_ = {nullptr, itemId, worldPosition};
+}
+
+void HoverCombineRecipeManager::LookAway() {
+    // A finger crosses nothing.
+    if (rememberedBefore_.itemId.empty() || MobileTooltipInteraction::Enabled()) return;
+    if (Clock().UnscaledTime() - rememberedSince_ < kGlanceSeconds)
+        remembered_ = std::exchange(rememberedBefore_, {});
 }
 
 void HoverCombineRecipeManager::OpenFromStorageButton() {

@@ -34,6 +34,9 @@ public:
     bool TryNavigatePinnedRecipe(const std::string& itemId);
     // Obstacles and ground are passed over.
     void RememberInspectedItem(const std::string& itemId, Vector3 worldPosition);
+    // The pointer has left the item. One that it only crossed, as on the way to the button, is forgotten
+    // again.
+    void LookAway();
 
     void OnEnable() override;
     void OnUpdate() override;
@@ -61,7 +64,9 @@ private:
     void HideAtOnce();
     void OnBeginDragGridUnit(GridUnit* unit);
 
-    Subject remembered_;
+    // The second is what was looked at before the first.
+    Subject remembered_, rememberedBefore_;
+    double rememberedSince_ = 0;
     std::optional<Subject> pin_;
     // Of the pinned item; none after anything that may have changed them.
     std::optional<RecipeRows> rows_;

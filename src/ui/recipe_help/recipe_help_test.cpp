@@ -92,6 +92,25 @@ TEST_F(RecipeHelp, TheTraysButtonListsTheLastDraggedUnitUntilAClickOutside) {
     EXPECT_FALSE(Manager().IsRecipePanelOpen());
 }
 
+// A card says that the button shows its item's recipes. On the way there the pointer crosses others.
+TEST_F(RecipeHelp, TheTraysButtonListsTheItemThatWasReadAndNoneThatLayOnTheWay) {
+    StartOnOpenBoard(*this);
+    const GridUnit& read = PutUnit(*this, "T_Pistol", {2, 4});
+    for (const Vector2Int cell : {Vector2Int{7, 5}, {9, 5}, {7, 4}, {9, 6}}) PutUnit(*this, "T_AK47", cell);
+    const Vector2 from = Aim(read).Pixel(World()),
+                  way = Aim(Find<StorageRecipeButton>()).Pixel(World()) - from;
+    MoveTo(read);
+    Run(1);
+    bool hasCrossedAnother = false;
+    for (int frame = 1; frame <= 30; ++frame) {
+        MoveTo(Aim::OnScreen(from + way * (static_cast<float>(frame) / 30)));
+        hasCrossedAnother |= Manager().GetCurrentDisplayItemId() == "T_AK47";
+    }
+    EXPECT_TRUE(hasCrossedAnother);
+    Click(Find<StorageRecipeButton>());
+    EXPECT_EQ(Manager().GetCurrentDisplayItemId(), "T_Pistol");
+}
+
 TEST_F(RecipeHelp, EscapeClosesTheListAndOpensNothingInItsPlace) {
     BuyOnto(*this, "T_Pistol", FreeSpot());
     Click(Find<StorageRecipeButton>());

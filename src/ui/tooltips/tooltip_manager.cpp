@@ -162,7 +162,9 @@ TooltipDisplayer* TooltipManager::GetDisplayerByTrigger(const TooltipTrigger& tr
 }
 
 void TooltipManager::Hide(const TooltipTrigger* trigger) {
-    if (trigger && currentTrigger_ == trigger) ForceHide();
+    if (!trigger || currentTrigger_ != trigger) return;
+    if (HoverCombineRecipeManager* recipes = HoverCombineRecipeManager::TryGetExisting()) recipes->LookAway();
+    ForceHide();
 }
 
 void TooltipManager::ForceHide() {
