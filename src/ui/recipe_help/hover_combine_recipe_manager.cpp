@@ -95,6 +95,8 @@ void HoverCombineRecipeManager::OnUpdate() {
 void HoverCombineRecipeManager::OnBeginDragGridUnit(GridUnit* unit) {
     if (const auto* dragged = unit ? unit->TryGet<CombinableUnit>() : nullptr)
         RememberInspectedItem(dragged->ID(), dragged->Transform().Position());
+    // However short the pointer was on it, nobody takes hold of what he only crosses.
+    rememberedBefore_ = {};
     isDraggingUnit_ = true;
     HideAtOnce();
 }
