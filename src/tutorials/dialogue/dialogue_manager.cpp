@@ -148,4 +148,12 @@ void DialogueManager::CancelAll() {
     if (panel_) panel_->StopAllTracks();
 }
 
+void DialogueManager::DropUnsaid(const DialoguePlayback& playback) {
+    std::erase_if(queueLines_, [&](const PendingLine& line) {
+        if (line.Playback != playback) return false;
+        playback.CompleteLine();
+        return true;
+    });
+}
+
 }  // namespace game

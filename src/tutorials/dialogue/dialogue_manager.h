@@ -22,6 +22,8 @@ public:
         return !activeLines_.empty() || !queueLines_.empty() || !simultaneousLines_.empty();
     }
     void CancelAll();
+    // Leaves out its queued lines. The one that is being said goes on.
+    void DropUnsaid(const DialoguePlayback& playback);
 
     void OnCreate() override;
     void OnEnable() override;

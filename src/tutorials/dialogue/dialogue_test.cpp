@@ -185,6 +185,19 @@ TEST_F(Dialogue, ThreeLossesInAShortTimeAreACrisisOnceInAFight) {
     EXPECT_TRUE(Hears("Win"));
 }
 
+TEST_F(Dialogue, AfterTheWinNobodySaysThatTheFightGoesOn) {
+    StartOnOpenBoard(*this);
+    std::vector<Ref<TowerBase>> towers;
+    for (int x = 0; x < 3; ++x) towers.emplace_back(PutUnit(*this, "T_Pistol", {x, 0}).Get<TowerBase>());
+    StartEmptyFight(*this);
+    Find<DialogueManager>().CancelAll();
+    for (const Ref<TowerBase>& tower : towers) tower->Dead();
+    Run(1);
+    WinFight(*this);
+    EXPECT_FALSE(Hears("Crisis_Princess"));
+    EXPECT_TRUE(Hears("Win"));
+}
+
 TEST_F(Dialogue, ABadlyHurtUnitCallsForAidOnceAndOnlyWhenThereIsAny) {
     StartOnOpenBoard(*this);
     TowerBase& tower = PutUnit(*this, "T_Pistol", {0, 0}).Get<TowerBase>();

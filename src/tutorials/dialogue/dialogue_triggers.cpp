@@ -70,8 +70,8 @@ public:
 protected:
     virtual void Listen() {}
     virtual void OnLevelState(LevelState /*state*/) {}
-    void Say(Mode mode, const std::vector<DialogueLine>& lines) const {
-        if (Manager()) Manager()->Play(DialogueData(mode, lines));
+    DialoguePlayback Say(Mode mode, const std::vector<DialogueLine>& lines) const {
+        return Manager() ? Manager()->Play(DialogueData(mode, lines)) : DialoguePlayback();
     }
 
     // The bus keeps a listener for as long as its receiver lives, which here is until the trigger is
@@ -119,11 +119,15 @@ class CrisisDialogueTrigger : public RunDialogueTrigger {
         recentDestroyTimes_.push_back(now);
         std::erase_if(recentDestroyTimes_, [&](double time) { return now - time > CRISIS_TIME_WINDOW; });
         if (recentDestroyTimes_.size() < CRISIS_THRESHOLD || std::exchange(crisisTriggered_, true)) return;
-        Say(Mode::Queue, {Dragon(DialogueType::Crisis_LongLong), Princess(DialogueType::Crisis_Princess)});
+        crisis_ = Say(Mode::Queue,
+                      {Dragon(DialogueType::Crisis_LongLong), Princess(DialogueType::Crisis_Princess)});
     }
     void OnLevelState(LevelState state) override {
-        if (state == LevelState::Loot && crisisTriggered_)
+        if (state == LevelState::Loot && crisisTriggered_) {
+            // That they aren't done yet is no longer true.
+            if (Manager()) Manager()->DropUnsaid(crisis_);
             Say(Mode::Queue, {Dragon(DialogueType::Clutch_Win)});
+        }
         if (state != LevelState::Loot && state != LevelState::Combat) return;
         recentDestroyTimes_.clear();
         crisisTriggered_ = false;
@@ -131,6 +135,7 @@ class CrisisDialogueTrigger : public RunDialogueTrigger {
 
     std::vector<double> recentDestroyTimes_;
     bool crisisTriggered_ = false;
+    DialoguePlayback crisis_;
 };
 
 // The princess has a word for each shop, each fight and each win.
