@@ -319,7 +319,12 @@ TEST_F(Dragging, TheProductOfACombinationIsThereFromTheDropOnWithItsRange) {
             ReleaseKey(key::kMouse0);
             std::optional<Vector2> before;
             std::set<int> ranges;
-            int dashChanges = 0, dashes = 0;
+            int dashChanges = 0, dashes = 0, cardChanges = 0;
+            bool hasCard = false;
+            const Subscription drawing = World().Module<DrawSystem>().beforePicture.Subscribe([&] {
+                const bool showsCard = TryFind("Panel_Tooltip_Tower/Panel") != nullptr;
+                cardChanges += showsCard != std::exchange(hasCard, showsCard);
+            });
             for (int frame = 0; frame < 12; ++frame, Step()) {
                 SCOPED_TRACE("frame " + std::to_string(frame));
                 const std::vector<Vector2> seen = eye.Near(drop);
@@ -332,6 +337,7 @@ TEST_F(Dragging, TheProductOfACombinationIsThereFromTheDropOnWithItsRange) {
             }
             EXPECT_EQ(ranges.size(), 1u);
             EXPECT_EQ(dashChanges, Hand().IsHoldingUnit());
+            EXPECT_EQ(cardChanges, !Hand().IsHoldingUnit());
         }
 }
 

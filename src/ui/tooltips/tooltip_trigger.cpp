@@ -11,6 +11,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "mechanics/links/link_manager.h"
@@ -53,7 +54,10 @@ bool TooltipTrigger::CanRefreshTooltipWhileHovering() {
 }
 
 bool TooltipTrigger::CanShowTooltipByHover() {
-    return CanRefreshTooltipWhileHovering() && MouseInputManager::TryGetExisting()->TooltipInputEnabled();
+    // The product of a combination passes under the pointer before it lies there or is in the hand.
+    const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
+    return CanRefreshTooltipWhileHovering() && MouseInputManager::TryGetExisting()->TooltipInputEnabled() &&
+           !(hand && hand->IsProductOnItsWay());
 }
 
 bool TooltipTrigger::SupportsClickToFollow() const {
