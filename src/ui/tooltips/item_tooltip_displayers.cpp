@@ -324,7 +324,7 @@ void TowerTooltipDisplayer::WriteStats(const TowerTooltipData& tower) {
               : CalculateBarValueInRange(tower.AttackSpeed, MinAttackSpeedBarValue, MaxAttackSpeedBarValue));
     write(kRange, tower.AttackRange,
           CalculateBarValueInRange(tower.AttackRange, MinAttackRangeBarValue, MaxAttackRangeBarValue));
-    write(kHp, tower.Hp, tower.Hp / kFullHp, tower.Attributes ? tower.Attributes->maximumHealth : 0);
+    write(kHp, tower.Hp, tower.Hp / kFullHp, tower.MostHp);
     write(kCritic, tower.AttackCritic, tower.AttackCritic / kFullCritic);
 }
 
@@ -422,8 +422,7 @@ void GeneTooltipDisplayer::SetSpecificData(const ITooltipData& record) {
         SetMechGroups2("");
         SetMEGroups(gene->MechanismExplanationTypes);
     }
-    if (hp_.Change(gene->Hp, gene->Hp / kFullHp, gene->Attributes ? gene->Attributes->maximumHealth : 0))
-        hpText->SetText(gene->HealthText());
+    if (hp_.Change(gene->Hp, gene->Hp / kFullHp, gene->MostHp)) hpText->SetText(gene->HealthText());
 }
 
 void GeneTooltipDisplayer::SetCategoryLayout(bool isObstacle) {

@@ -1,11 +1,14 @@
 #include "ui/tooltips/tooltip_data.h"
 
+#include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
+#include "combat/content/obstacles/coating_configuration.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "core/language/localization_kit.h"
+#include "economy/unit_moves.h"
 #include "engine/base/format.h"
 #include "engine/language/language.h"
 #include "field/entities/tower_stat_limits.h"
@@ -35,6 +38,17 @@ const T& OrBlank(const ITooltipData& data) {
     static const T blank;
     const auto* record = dynamic_cast<const T*>(&data);
     return record ? *record : blank;
+}
+
+// What the unit's coating adds to its health on the board. The tray doesn't count it.
+float HealthOfDiamond(const UnitState& state) {
+    constexpr std::string_view kDiamond = "P_DiamondCoating";
+    if (state.GetAttachmentContentId(UnitAttachmentSlot::Coating) != kDiamond) return 0;
+    const Ref<GeneDataSO>* record = GameBlackBoard::GenesSO.Find(kDiamond);
+    const float percent =
+        CoatingRuntimeConfiguration::Parse(kDiamond, record && *record ? (*record)->MechParams : "")
+            .firstMagnitude;
+    return std::ceil(percent * static_cast<float>(state.DiamondCoatingHealthInput()) / 100);
 }
 
 }  // namespace
@@ -104,14 +118,14 @@ void TerrainTooltipData::RefreshDesertMirage() {
 }
 
 std::string IUnitTooltipData::HealthText() const {
-    const bool isHurt = Attributes && Attributes->health < Attributes->maximumHealth;
-    return isHurt ? Format("{0:F0}/{1}", Hp, Attributes->maximumHealth) : Format("{0:F0}", Hp);
+    return Hp < MostHp ? Format("{0:F0}/{1:F0}", Hp, MostHp) : Format("{0:F0}", Hp);
 }
 
 void IUnitTooltipData::SetLiveFigures(const UnitState* state) {
     if (!state) return;
     Attributes = state->CaptureReadView();
     Hp = static_cast<float>(Attributes->health);
+    MostHp = static_cast<float>(Attributes->maximumHealth);
     if (auto* tower = dynamic_cast<TowerTooltipData*>(this))
         TowerTooltipCombatUtility::SetCommittedStats(*tower, Attributes);
 }
@@ -121,17 +135,23 @@ void IUnitTooltipData::SetFiguresOnBoard(const UnitState* state) {
     auto* tower = dynamic_cast<TowerTooltipData*>(this);
     const float health = Hp, range = tower ? tower->AttackRange : 0;
     SetLiveFigures(state);
-    if (!difficulty) return;
-    if (dynamic_cast<ObstacleTooltipData*>(this)) {
+    if (difficulty && dynamic_cast<ObstacleTooltipData*>(this)) {
         Hp = std::max(1.0f,
                       std::nearbyint((1 + difficulty->GetResolvedValue("Obstacle_HP_Add") / 100) * health));
         return;
     }
-    const float left = std::max(1.0f, std::nearbyint(health * difficulty->GetItemDurabilityMultiplier()));
-    const float most = state ? static_cast<float>(state->ReadMaximumHealth()) : health;
-    if (left < health) Hp = std::min(Hp, most - health + left);
-    // Summed up as on the board, or the last digit may differ.
-    if (tower) tower->AttackRange += range * difficulty->GetWeaponRangeMultiplier() - range;
+    float most = state ? MostHp : health;
+    if (difficulty) {
+        const float left = std::max(1.0f, std::nearbyint(health * difficulty->GetItemDurabilityMultiplier()));
+        most += std::min(left - health, 0.0f);
+        // Summed up as on the board, or the last digit may differ.
+        if (tower) tower->AttackRange += range * difficulty->GetWeaponRangeMultiplier() - range;
+    }
+    if (state) {
+        Hp += static_cast<float>(state->GetPersistentMechanismInteger(unit_moves::kHealthBeyondTray));
+        MostHp = most += HealthOfDiamond(*state);
+    }
+    Hp = std::min(Hp, most);
 }
 
 void TerrainTooltipData::RefreshSnowAmplifier() {

@@ -57,6 +57,7 @@ using TooltipDataPtr = std::shared_ptr<const ITooltipData>;
 struct IUnitTooltipData : ITooltipData {
     UnitReadViewPtr Attributes;  // Null when the figures are those of the content.
     float Hp = 0;
+    float MostHp = 0;  // 0 without a unit.
 
     // Of a hurt unit, also how much it has when it is whole: "42/120".
     std::string HealthText() const;

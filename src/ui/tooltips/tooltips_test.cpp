@@ -285,6 +285,30 @@ TEST_F(Tooltips, AnItemHasTheSameHealthAndRangeWhereverItIsShown) {
     EXPECT_EQ(FaultsAmong(SomeOf(items, 10, {"T_AcidGun"}), trial, exceptions), "");
 }
 
+TEST_F(Tooltips, AnItemHasTheSameHealthInTheTrayAsOnTheBoard) {
+    const auto read = [&](const Aim& aim) {
+        MoveTo(AimAtCell({0, 0}));
+        Run(0.1);
+        Hover(aim);
+        return TowerPanel().HpText->Text();
+    };
+    for (const bool isHard : {false, true})
+        for (const bool isCoated : {false, true})
+            for (const std::int32_t loss : {0, 3, 80}) {
+                SCOPED_TRACE(Format("hard {0}, coated {1}, hurt by {2}", isHard, isCoated, loss));
+                StartOnOpenBoard(*this);
+                if (isHard) ImposeDifficulty(*this, {{"Item_Durability_Sub", "30"}});
+                TowerBase& wall = PutTower(*this, "T_SapphireWall", kLeft);
+                Step(2);
+                if (isCoated) BuyOnto(*this, "P_DiamondCoating", Board().GridPosToWorldPos(kLeft));
+                wall.SetHp(wall.Hp() - loss);
+                const std::string onBoard = read(AimAtCell(kLeft));
+                Drag(AimAtCell(kLeft), *StorageBoxController::Instance()->Slot());
+                Run(1.5);
+                EXPECT_EQ(read(*StorageBoxController::Instance()->Items().at(0)), onBoard);
+            }
+}
+
 TEST_F(Tooltips, ManyBadgesStayOnTheScreenAndOffTheirGun) {
     StartOnOpenBoard(*this);
     // Each gives its gun another badge.
