@@ -291,6 +291,25 @@ TEST_F(Catalogue, OneThatIsForASingleGunTakesTheNearerOfTwo) {
             }
 }
 
+TEST_F(Catalogue, WhatItTakesFromAGunStandsOverIt) {
+    for (const char* skill : {"S_CursedBlade", "S_GreedyHand"}) {
+        StartOnOpenBoard(*this);
+        const TowerBase& gun = PutTower(*this, "T_Pistol", {1, 1});
+        GrantSkill(*this, skill);
+        StartQuietFight(*this);
+        std::vector<std::string> numbers;
+        const Subscription reading = FloatingTextManager::Instance()->textShown.Subscribe(
+            [&](std::string_view text, EFloatingTextType type) {
+                if (type == EFloatingTextType::TowerHurt) numbers.emplace_back(text);
+            });
+        PlayerController::MainPlayer()->TeleportTo(gun.Transform().Position().XY());
+        Step(2);
+        PressKey(key::kSpace);
+        EXPECT_EQ(gun.Hp(), 1) << skill;
+        EXPECT_EQ(numbers, std::vector{std::to_string(gun.MaxHp() - 1)}) << skill;
+    }
+}
+
 TEST_F(Catalogue, TheGoldenBulletFollowsThePurse) {
     const float attack = Gun(EUnitProperty::Atk);
     GrantSkill(*this, "S_GoldenBullet");

@@ -14,6 +14,7 @@
 #include "presentation/audio/audio_manager.h"
 #include "presentation/audio/clips/clip_audio_manager.h"
 #include "presentation/effects/particle_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "seeds/seed_manager.h"
 #include "seeds/seed_world_driver.h"
 #include "skills/catalogue/skill_kit.h"
@@ -72,7 +73,11 @@ public:
                 continue;
             tower->UnitState()->SetProgress(UnitProgressKind::CursedBladeUsed, 1);
             ShowAttack(*tower, sources.Remove(*tower));
-            tower->SetHp(std::min(tower->Hp(), 1));
+            if (const std::int32_t price = tower->Hp() - 1; price > 0) {
+                tower->SetHp(1);
+                if (auto* texts = FloatingTextManager::TryGetExisting())
+                    texts->ShowTowerHurtText(tower.Get(), static_cast<float>(price));
+            }
             ShowAttack(*tower,
                        sources.Set(*tower, std::max(0.0f, tower->ReadPropertyValue(EUnitProperty::Atk))));
             tower->RefreshAttackSolverRuntimeState();
