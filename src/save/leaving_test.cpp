@@ -122,6 +122,22 @@ TEST_F(Leaving, ARunWithAForeignUnitIsPaidForAndKeptWhenANewGameBegins) {
     EXPECT_EQ(CurrencyManager::Instance()->Currency(), 20);
 }
 
+// Such a start asks no question, and wrote over the run and its crystals.
+TEST_F(Leaving, ASceneThatIsStartedDirectlyPaysForTheSavedRunThatItEnds) {
+    for (const char* scene : {"Camp", "Gameplay"}) {
+        StartAtFirstShop(*this);
+        const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
+        CurrencyManager::Instance()->SetCurrency(20);
+        ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
+        LogCapture log;
+        Start({.scene = scene});
+        Run(2);
+        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20) << scene;
+        EXPECT_EQ(log.Count(LogType::Warning), 1) << scene;
+        Quit();
+    }
+}
+
 TEST_F(Leaving, ANewerBuildsRunStandsInTheWayAndTheTitleSaysSo) {
     StartAtFirstShop(*this);
     Quit();

@@ -53,6 +53,14 @@ void ResetTime() {
     time->ResetGameSpeed();
 }
 
+// Who goes straight into the camp or a run passes the title's question, but not what it promises: the saved
+// run ends there, and its crystals stay the player's.
+void EndSavedRun() {
+    SaveManager* saves = SaveManager::TryGetExisting();
+    if (!saves || !saves->CheckCanContinue() || !saves->TrySettleAndDeleteAutoSave()) return;
+    GameLog::LogWarning("The saved run has ended, and its crystals are in the purse.");
+}
+
 void EndRunInCamp(SaveManager& saves) {
     RunLogged([&] { saves.DeleteAutoSave(); });
     saves.EndRunContext();
@@ -87,7 +95,10 @@ Routine TransitionManager::StartUp() {
         curSceneIndex_ = last.Name() == "MainMenu" ? menuIndex
                          : last.Name() == "Camp"   ? campIndex
                                                    : gameplayIndex;
-        if (last.BuildIndex() < 0) animator_ = nullptr;
+        if (last.BuildIndex() < 0)
+            animator_ = nullptr;
+        else if (curSceneIndex_ != menuIndex)
+            EndSavedRun();
         SetLastSceneActive();
         if (animator_) animator_->Play("Black");
         co_await NextFrame();
