@@ -46,5 +46,18 @@ TEST(Program, ASecondGameOnTheSameDataSaysSoAndEnds) {
     for (int game = 0; game < 2; ++game) EXPECT_EQ(PlayBriefly(), 0);
 }
 
+// An empty variable in a script led to the player's own saves, and a forgotten name made a folder
+// "--headless".
+TEST(Program, AnOptionWhoseValueIsForgottenStartsNothing) {
+    for (const std::vector<std::string>& words :
+         std::vector<std::vector<std::string>>{{"--headless", "--frames", "3", "--data-dir", ""},
+                                               {"--frames", "3", "--data-dir", "--headless"},
+                                               {"--headless", "--frames", "3", "--data-dir"}}) {
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(RunProgram(words), 2);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "--data-dir needs FOLDER.\n");
+    }
+}
+
 }  // namespace
 }  // namespace game

@@ -4,6 +4,7 @@
 #include "engine/base/parse.h"
 #include "engine/base/text.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace game {
@@ -31,7 +32,7 @@ int Positive(const std::string& name, std::string_view text) {
 
 const std::vector<Option>& Options() {
     static const std::vector<Option> options{
-        {"--scene", "NAME", "start with this scene, for example Gallery or Demos/Shooter",
+        {"--scene", "NAME", "start with this scene, for example Gallery; Gameplay and Camp end a saved run",
          [](StartOptions& o, const std::string& v) { o.scene = v; }},
         {"--headless", nullptr, "no window; each frame counts as 1/60 s",
          [](StartOptions& o, const std::string&) { o.isHeadless = true; }},
@@ -41,7 +42,7 @@ const std::vector<Option>& Options() {
          [](StartOptions& o, const std::string& v) {
              std::int64_t seed = 0;
              if (!TryParseDigits(v, seed) || seed > 0xFFFFFFFFll)
-                 ThrowArgument("--seed takes a whole number, not '" + v + "'.");
+                 ThrowArgument("--seed takes a whole number up to 4294967295, not '" + v + "'.");
              o.seed = static_cast<std::uint32_t>(seed);
          }},
         {"--screenshot", "FILE.png", "write the last frame's picture",
@@ -73,13 +74,17 @@ const std::vector<Option>& Options() {
 }  // namespace
 
 StartOptions ReadStartOptions(const std::vector<std::string>& words) {
+    const auto tryFind = [](const std::string& word) -> const Option* {
+        const auto found = std::ranges::find(Options(), word, &Option::name);
+        return found == Options().end() ? nullptr : &*found;
+    };
     StartOptions options;
     for (std::size_t i = 0; i < words.size(); ++i) {
-        const Option* found = nullptr;
-        for (const Option& option : Options())
-            if (words[i] == option.name) found = &option;
+        const Option* found = tryFind(words[i]);
         if (!found) ThrowArgument("There is no option '" + words[i] + "'; --help lists them.");
-        if (found->value && i + 1 == words.size()) ThrowArgument(words[i] + " needs " + found->value + ".");
+        // A script's empty variable must not lead to the player's own saves.
+        if (found->value && (i + 1 == words.size() || words[i + 1].empty() || tryFind(words[i + 1])))
+            ThrowArgument(words[i] + " needs " + found->value + ".");
         found->apply(options, found->value ? words[++i] : std::string());
     }
     return options;

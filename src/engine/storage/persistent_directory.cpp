@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <mutex>
+#include <system_error>
 
 namespace engine {
 namespace {
@@ -49,7 +50,9 @@ std::string MakeFolder(const FilePath& folder) {
         // Saves, log and journal are nobody else's business. A folder that is there keeps its rights.
         CreateFolder(folder.parent_path());
         if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) CreateFolder(folder);
-        return ::access(folder.c_str(), W_OK) == 0 ? "" : "it is read-only.";
+        if (::access(folder.c_str(), W_OK) == 0) return "";
+        // A link to a drive that isn't there is no matter of rights.
+        return "'" + folder.string() + "': " + std::generic_category().message(errno) + ".";
     } catch (const Error& error) {
         return error.Message();
     }

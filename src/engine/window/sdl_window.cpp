@@ -407,7 +407,7 @@ std::string PreferredLanguage(const std::string& ofLocale) {
 
 std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
     if (!StartVideo(options.isOffscreen)) {
-        LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());
+        LogWarning(std::string("No window can be opened: ") + SDL_GetError());
         return OpenNull(options.width, options.height);
     }
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
@@ -420,7 +420,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
     const std::string reason = context ? "" : SDL_GetError();
     if (!window) window = MakeWindow(options, looks);
     if (!window) {
-        LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());
+        LogWarning(std::string("No window can be opened: ") + SDL_GetError());
         return OpenNull(options.width, options.height);
     }
     if (!context) LogWarning("Nothing can be drawn: " + reason);
