@@ -17,6 +17,7 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/obstacle_worm_movement.h"
 #include "presentation/effects/particle_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
@@ -207,6 +208,9 @@ void ObstacleRuntimeBinding::HandleDead() {
         // What the record calls a duration is the factor on the enemies' health.
         cursedVaultCurses.QueueCurse(CountOf(configuration.cursedVaultCurseCount),
                                      configuration.cursedVaultCurseDuration);
+        // The coins are seen. Of the price, the coming fights show nothing but enemies that don't fall.
+        if (auto* texts = FloatingTextManager::TryGetExisting())
+            texts->ShowItemActionFailure(obstacle_->Transform().Position(), "VaultCursed");
     }
     owner.Release(obstacle_.Get());
 }

@@ -14,6 +14,7 @@
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "run/waves/spawn_manager.h"
@@ -242,7 +243,12 @@ TEST_F(Obstacles, ACurseRaisesEnemyHealthForTwoCombats) {
         return health;
     };
     const std::int32_t plain = healthInNextCombat();
+    int timesTold = 0;
+    const Subscription telling = FloatingTextManager::Instance()->textShown.Subscribe(
+        [&](std::string_view text, EFloatingTextType) { timesTold += text.starts_with("Cursed!"); });
     Break(PutObstacle(*this, kCursedVault, {2, 2}));
+    Step(2);
+    EXPECT_EQ(timesTold, 1);
     EXPECT_NEAR(healthInNextCombat(), plain * 1.3, 1);
     EXPECT_NEAR(healthInNextCombat(), plain * 1.3, 1);
     EXPECT_EQ(healthInNextCombat(), plain);
