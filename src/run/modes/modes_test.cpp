@@ -58,6 +58,8 @@
 #include "ui/recipe_help/recipe_rows.h"
 #include "ui/settlement/settlement_item_hint.h"
 #include "ui/settlement/settlement_panel.h"
+#include "ui/tooltips/tooltip_displayer.h"
+#include "ui/tooltips/tooltip_manager.h"
 
 #include <gmock/gmock.h>
 
@@ -480,6 +482,22 @@ TEST_F(Modes, ASurvivorsGunIsCoatedInHerHands) {
     SaveAndContinueInShop(*this);
     ASSERT_EQ(HeldId(), "T_Pistol");
     EXPECT_FLOAT_EQ(Stat(*Slot().HeldTower()), coated);
+}
+
+TEST_F(Modes, ASurvivorsGunIsSeenBesideItsCard) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_Pistol");
+    const SpriteRenderer& gun = *Slot().HeldTower()->BaseVisualRenderer();
+    MoveTo(gun.Object());
+    Run(0.5);
+    SavePicture("survivor_gun_card");
+    const TooltipDisplayer& card = *TooltipManager::Instance()->towerTooltipDisplayer;
+    ASSERT_TRUE(card.IsShown());
+    const auto corners = card.PanelRect()->WorldCorners();
+    Camera* camera = CameraOf(card.PanelRect()->Owner());
+    const Rect taken = Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
+    for (const Vector3 end : {gun.Bounds().Min(), gun.Bounds().Max()})
+        EXPECT_FALSE(taken.Contains(Aim::InWorld(end).Pixel(World())));
 }
 
 TEST_F(Modes, AFingerGivesHerTheGunThatItHoldsOverHerAndATremblingTapLeavesItThere) {

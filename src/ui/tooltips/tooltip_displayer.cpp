@@ -129,9 +129,7 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
     const LevelManager* level = LevelManager::TryGetExisting();
     if (!PanelRect() || !level) return;
     const LevelState state = level->State();
-    if (SurvivorWeaponSlot::IsSurvivorMode() && state != LevelState::Combat && state != LevelState::Loot) {
-        SetPosForHB(screenPos);
-    } else if (state == LevelState::Shop) {
+    if (state == LevelState::Shop) {
         const Vector2 point = ToParent(screenPos);
         isTooltipDisplayedOnRightSide_ = point.x < 0;
         Vector2 shift = isTooltipDisplayedOnRightSide_ ? -offset : offset;
@@ -148,6 +146,9 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
                 shift.x = -shift.x;
         }
         ApplyAnchoredLayoutAndFit({point + shift}, true);
+    } else if (SurvivorWeaponSlot::IsSurvivorMode() && state != LevelState::Combat &&
+               state != LevelState::Loot) {
+        SetPosForHB(screenPos);
     } else {
         const Vector2 corner{1, 0};
         isTooltipDisplayedOnRightSide_ = false;
