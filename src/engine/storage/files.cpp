@@ -190,16 +190,21 @@ void WriteNewFile(const FilePath& path, ByteSpan content) {
 }
 
 void WriteFileAtomically(const FilePath& path, ByteSpan content, FlushMode flush, std::string* leftover) {
+    // A rename would replace the link by a file, and what it leads to would silently grow old.
+    std::error_code ignored;
+    const FilePath linked =
+        std::filesystem::is_symlink(path, ignored) ? std::filesystem::canonical(path, ignored) : FilePath();
+    const FilePath& target = linked.empty() ? path : linked;
     // Its own name each time: two programs that write at once don't share it.
-    FilePath beside = path;
+    FilePath beside = target;
     beside += "." + NewGuid() + ".tmp";
     OpenFile file(beside, O_WRONLY | O_CREAT | O_EXCL, "create");
     TemporaryFile temporary(std::move(beside), leftover);
     file.Write(content);
     if (flush == FlushMode::ToDevice) file.FlushToDevice();
     file.Close();
-    temporary.RenameOver(path);
-    if (flush == FlushMode::ToDevice) FlushFolder(path.parent_path());
+    temporary.RenameOver(target);
+    if (flush == FlushMode::ToDevice) FlushFolder(target.parent_path());
 }
 
 std::vector<FileInfo> ListFiles(const FilePath& folder, std::string_view pattern) {

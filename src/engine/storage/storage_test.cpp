@@ -54,6 +54,18 @@ TEST(WriteFileAtomically, LeavesNothingBehindWhenTheRenameFails) {
     EXPECT_TRUE(ListFiles(data.Path()).empty());
 }
 
+// Whoever keeps a save in a folder that is copied to other machines has a link in its place.
+TEST(WriteFileAtomically, FollowsALinkToAnotherFolder) {
+    const TemporaryDataFolder data;
+    CreateFolder(data.Path() / "shared");
+    WriteFile(data.Path() / "shared" / "a.txt", "old");
+    std::filesystem::create_symlink("shared/a.txt", data.Path() / "a.txt");
+    WriteFileAtomically(data.Path() / "a.txt", "new");
+    EXPECT_TRUE(std::filesystem::is_symlink(data.Path() / "a.txt"));
+    EXPECT_EQ(ReadTextFile(data.Path() / "shared" / "a.txt"), "new");
+    EXPECT_EQ(ListFiles(data.Path() / "shared").size(), 1u);
+}
+
 // A version tells its number and sum, so that a mixed or cut file can't pass as whole.
 std::string MakeVersion(std::uint32_t number) {
     Random random(number);
