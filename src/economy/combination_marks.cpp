@@ -9,6 +9,7 @@
 #include "field/grid/grid_map_path_finder.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "field/obstacles/obstacle_placement_rules.h"
 #include "run/modes/survivor_weapon_slot.h"
 
 #include <algorithm>
@@ -122,10 +123,13 @@ void CombinationManager::SetCombinationWhenChanged(CombinableUnit* main, Combina
 
 void CombinationManager::CheckCombinationWhenHover(CombinableUnit* unit) {
     if (!unit || !unit->Object().IsActive() || SurvivorWeaponSlot::IsHeld(&unit->Object())) return;
+    // Cement and tentacles hold a unit where it is.
+    if (ObstaclePlacementRules::IsCombinationBlocked(unit)) return;
     const auto* hand = GridUnitPlaceHolder::TryGetExisting();
     const CombinableUnit* dragged = hand ? hand->GetSelectedCombinableUnit() : nullptr;
     for (const auto& other : allUnits_)
-        if (other && other != dragged && ArePartners(unit->ID(), other->ID()))
+        if (other && other != dragged && ArePartners(unit->ID(), other->ID()) &&
+            !ObstaclePlacementRules::IsCombinationBlocked(other.Get()))
             SetCombinationWhenHover(unit, other.Get());
 }
 

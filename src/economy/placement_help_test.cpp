@@ -9,8 +9,10 @@
 #include "economy/wallet_counters.h"
 #include "engine/render/line_renderer.h"
 #include "engine/ui/text/label.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_ids.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_enemies.h"
@@ -56,6 +58,25 @@ TEST_F(PlacementHelp, LinesLeadFromAHoveredOrDraggedUnitToItsPartners) {
     Drop();
     Run(0.3);
     SavePicture("placement_combined");
+}
+
+TEST_F(PlacementHelp, NoLineLeadsToOrFromAUnitThatIsHeldInPlace) {
+    GridUnit& held = PutUnit(*this, "T_Pistol", {3, 6});
+    GridUnit& free = PutUnit(*this, "T_Pistol", {9, 1});
+    const Ref<ObstacleBase> tentacle = &PutObstacle(*this, ObstacleIds::kAncientTentacle, {2, 6});
+    StockShop(*this, {"P_HandGrenade", "P_HandGrenade", "P_HandGrenade", "P_HandGrenade", "P_HandGrenade"});
+    const auto linesFrom = [&](const GridUnit& unit) {
+        MoveTo(AimAtCell({6, 7}));
+        Step(2);
+        MoveTo(unit);
+        Run(0.3);
+        return Lines();
+    };
+    EXPECT_EQ(linesFrom(held), 0u);
+    EXPECT_EQ(linesFrom(free), 0u);
+    World().Destroy(tentacle->Object());
+    Step(2);
+    EXPECT_EQ(linesFrom(free), 1u);
 }
 
 // Lines to all of them would hide the board.
