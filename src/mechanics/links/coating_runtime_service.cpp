@@ -37,9 +37,6 @@ Coating CoatingOf(std::string_view id) {
     return Other;
 }
 
-// They raise the attack by a share of it.
-constexpr Coating kForGuns[] = {Coating::Gilded, Coating::Legend, Coating::Alloy, Coating::Kinetic};
-
 std::int32_t CountTopRankUnits() {
     SpawnManager* spawns = SpawnManager::TryGetExisting();
     if (!spawns) return 0;
@@ -132,8 +129,6 @@ public:
             SetAttribute(First * static_cast<float>(count), count);
         }
     }
-
-    float AttackPercent() const { return Holds(kForGuns, Kind) ? magnitude_ : 0; }
 
     void Dispose() {
         if (std::exchange(disposed_, true)) return;
@@ -239,6 +234,8 @@ void CoatingRuntimeService::ForEachState(Visit visit) {
 }
 
 bool CoatingRuntimeService::IsWastedOn(const SceneObject& unit, std::string_view coatingId) {
+    using enum Coating;
+    constexpr Coating kForGuns[] = {Gilded, Legend, Alloy, Kinetic};
     const auto* tower = unit.TryGet<TowerBase>();
     return Holds(kForGuns, CoatingOf(coatingId)) && (!tower || tower->IsWall());
 }
@@ -307,11 +304,6 @@ const CoatingRuntimeService::CoatingState* CoatingRuntimeService::FindCurrent(
 std::string CoatingRuntimeService::GetExistingCoatingId(const SceneObject* owner) const {
     const CoatingState* state = FindCurrent(owner);
     return state ? state->Id : std::string();
-}
-
-float CoatingRuntimeService::GetAttackPercent(const SceneObject* owner) const {
-    const CoatingState* state = FindCurrent(owner);
-    return state ? state->AttackPercent() : 0;
 }
 
 std::int32_t CoatingRuntimeService::GetLinkedCoatingArmor(const SceneObject* owner) const {

@@ -27,7 +27,6 @@ public:
     static bool IsWastedOn(const SceneObject& unit, std::string_view coatingId);
     // Empty without one.
     std::string GetExistingCoatingId(const SceneObject* owner) const;
-    float GetAttackPercent(const SceneObject* owner) const;
     std::int32_t GetLinkedCoatingArmor(const SceneObject* owner) const;
 
     bool DiamondCoatingKeepsOriginalTags() const { return coatingDiamondKeepTags_; }

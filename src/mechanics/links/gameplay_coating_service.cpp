@@ -154,10 +154,6 @@ std::string GameplayCoatingService::GetExistingCoatingID(const SceneObject* unit
     return disposed_ ? std::string() : Runtime().GetExistingCoatingId(unit);
 }
 
-float GameplayCoatingService::GetAttackPercent(const SceneObject* unit) const {
-    return disposed_ ? 0 : Runtime().GetAttackPercent(unit);
-}
-
 std::int32_t GameplayCoatingService::GetLinkedCoatingArmor(const SceneObject* unit) const {
     return disposed_ ? 0 : Runtime().GetLinkedCoatingArmor(unit);
 }

@@ -38,8 +38,6 @@ public:
     bool CanApplyCoating(const GridUnit& unit, const std::string& coatingId) const;
     void RemoveCoating(SceneObject* unit, bool notifyChange);
     std::string GetExistingCoatingID(const SceneObject* unit) const;
-    // What its coating adds to a gun's attack just now.
-    float GetAttackPercent(const SceneObject* unit) const;
     // What the unit's glass coating shares with everything linked to it.
     std::int32_t GetLinkedCoatingArmor(const SceneObject* unit) const;
 

@@ -1,16 +1,12 @@
 #include "ui/tooltips/tooltip_buff_badges.h"
 
-#include "catalog/black_board/unit_texts.h"
 #include "combat/statuses/damage_negation_service.h"
 #include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/statuses/spike_target_registry.h"
-#include "core/language/localization_kit.h"
-#include "economy/storage_box_item.h"
 #include "economy/virtual_coin_manager.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/genes/fixed_asset_service.h"
-#include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "run/modes/difficulty_manager.h"
@@ -103,18 +99,6 @@ void AddDifficultyBadges(TooltipBuffBadges& badges, const FieldItem& unit, const
              .Value = "−" + Utility::FormatNumber(DifficultyManager::ShopWeaponDebuffPercent) + "%"});
 }
 
-// Its colours alone tell nobody what a coating does, and the attack that it gives is within the gun's own.
-void AddCoatingBadge(TooltipBuffBadges& badges, const std::string& coatingId, float attackPercent) {
-    if (coatingId.empty()) return;
-    TooltipBuffBadgeData& badge = badges.emplace_back();
-    badge.Key = Utility::CoatingBadgeKey;
-    badge.DisplayName = UnitTexts::Name(coatingId);
-    if (attackPercent <= 0) return;
-    badge.DisplayName += "\n" + LocalizationKit::GetLocalizedText(TooltipTableName, "Attack");
-    badge.UseTwoLineLayout = true;
-    badge.Value = "+" + Utility::FormatNumber(attackPercent) + "%";
-}
-
 void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
                    Utility::TokenTags ownedTokenTags, TooltipBuffBadges& badges) {
     badges.clear();
@@ -123,8 +107,6 @@ void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
     const GameplayTooltipSnapshot shots =
         unit->Tooltip() ? unit->Tooltip()->ReadGameplayTooltip(&owner) : GameplayTooltipSnapshot();
 
-    if (const GameplayCoatingService* coatings = unit->Coatings())
-        AddCoatingBadge(badges, coatings->GetExistingCoatingID(&owner), coatings->GetAttackPercent(&owner));
     AddSpikeBadges(badges, owner, context.Tower);
     AddNewGameplayNumericBadge(badges, "ExtraBullet", shots.ExtraBullet);
     if (shots.TargetCount >= 2) AddNewGameplayNumericBadge(badges, "TargetCount", shots.TargetCount);
@@ -153,11 +135,6 @@ void Utility::BuildForTower(TowerBase* tower, TokenTags ownedTokenTags, TooltipB
 
 void Utility::BuildForGene(GeneBase* gene, TokenTags ownedTokenTags, TooltipBuffBadges& badges) {
     BuildInternal(gene, {.Gene = gene}, ownedTokenTags, badges);
-}
-
-void Utility::BuildForStored(const StorageBoxItem& item, TooltipBuffBadges& badges) {
-    badges.clear();
-    AddCoatingBadge(badges, item.CoatingID(), 0);
 }
 
 std::string Utility::FormatNumber(float value) {

@@ -6,7 +6,6 @@ namespace game {
 
 class FieldItem;
 class GeneBase;
-class StorageBoxItem;
 class TowerBase;
 
 // Lists the live effects of a unit on the field. The caller's list is refilled; a dead unit has none.
@@ -14,13 +13,9 @@ struct TooltipBuffBadgeUtility {
     // Null when the run has no tokens.
     using TokenTags = const std::vector<EItemTag>*;
     static constexpr const char* StackValueLocalizationKey = "BuffBadgeStackValue";
-    static constexpr const char* CoatingBadgeKey = "Coating";
 
     static void BuildForTower(TowerBase* tower, TokenTags ownedTokenTags, TooltipBuffBadges& badges);
     static void BuildForGene(GeneBase* gene, TokenTags ownedTokenTags, TooltipBuffBadges& badges);
-
-    // In the tray nothing has an effect, but a coating stays on.
-    static void BuildForStored(const StorageBoxItem& item, TooltipBuffBadges& badges);
 
     // With one decimal at most.
     static std::string FormatNumber(float value);

@@ -155,7 +155,6 @@ void StorageBoxItemTrigger::SetTooltipData() {
     IUnitTooltipData* record = item ? FillFromContent(item->ID()) : nullptr;
     if (!record) return;
     record->SetFiguresOnBoard(item->UnitState());
-    TooltipBuffBadgeUtility::BuildForStored(*item, record->BuffBadges);
     if (const std::optional<EItemTag> tag = OverridingTagOf(*item)) record->Tags = {*tag};
 }
 

@@ -402,23 +402,6 @@ TEST_F(Tooltips, AGenesOwnFigureGetsABadgeOfTwoLines) {
     ExpectWholeAndOnScreen(GenePanel());
 }
 
-TEST_F(Tooltips, OfACoatedItemNamesTheCoatingOnTheBoardAndInTheTray) {
-    StartOnOpenBoard(*this);
-    PutUnit(*this, "T_Pistol", kLeft);
-    BuyOnto(*this, "P_AlloyCoating", Board().GridPosToWorldPos(kLeft));
-    Hover(AimAtCell(kLeft));
-    EXPECT_NE(TextOf(TowerPanel()).find("Alloy Coating\nAttack: +60%"), std::string::npos)
-        << TextOf(TowerPanel());
-    ExpectWholeAndOnScreen(TowerPanel());
-    SavePicture("tooltip-coating");
-
-    Drag(AimAtCell(kLeft), *StorageBoxController::Instance()->Slot());
-    Run(1.5);
-    Hover(*StorageBoxController::Instance()->Items().at(0));
-    EXPECT_NE(TextOf(TowerPanel()).find("Alloy Coating"), std::string::npos) << TextOf(TowerPanel());
-    ExpectWholeAndOnScreen(TowerPanel());
-}
-
 TEST_F(Tooltips, EverySpecialBadgeHasItsUnitAndEveryExplanationItsText) {
     using Explanations = MechanismExplanationTypeExtensions;
     for (const char* language : {"en", "zh-Hans"}) {
