@@ -116,7 +116,14 @@ TEST_F(Hud, DamageOfGunsSideBySideStaysApartLateInARun) {
     for (const auto& [id, x, turns] :
          {std::tuple{"T_Revolver", 1, 0}, {"T_Revolver", 2, 0}, {"T_AK47", 3, 1}, {"T_AK47", 4, 1}})
         guns.push_back(&PutUnit(*this, id, {x, 2}, turns).Get<TowerBase>());
+    const auto isShown = [&] {
+        return guns[0]->Object().TryGetBelow<ItemStatusBarView>()->damageText->Color().a > 0;
+    };
+    Run(0.5);
+    EXPECT_FALSE(isShown()) << "Before a fight, new guns have no figures.";
     StartEmptyFight(*this);
+    Run(0.5);
+    EXPECT_TRUE(isShown());
     for (const std::int32_t damage : {7, 480, 9100, 38'000, 290'000}) {
         for (TowerBase* gun : guns)
             Find<TowerStats>().OnEnemyTakeDamageIndividual(gun->Persistence()->EntityID(), damage);

@@ -64,7 +64,7 @@ void ItemStatusBarDamageDisplayController::WriteText() {
 void ItemStatusBarDamageDisplayController::Show(std::string_view text) {
     damageText_->SetText(text);
     // A gun that has done nothing is worth a look in a fight, but between fights they all have.
-    const bool isIdle = text == "0" && LevelManager::CurrentState() != LevelState::Combat;
+    const bool isIdle = (text == "0" || text == "0/0") && LevelManager::CurrentState() != LevelState::Combat;
     damageText_->SetAlpha(isIdle ? 0 : 1);
 }
 
