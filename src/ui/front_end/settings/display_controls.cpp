@@ -46,8 +46,20 @@ void InitializeDropdownWithResolution::RefreshByMode(WindowMode mode) {
     std::vector<std::string> names;
     for (const DisplayMode& size : resolutions_) names.push_back(Format("{0}x{1}", size.width, size.height));
     List().SetOptions(names);
-    List().SetValueWithoutNotice(
-        std::max(0, DisplaySetting::FindResolutionIndex(resolutions_, DisplayPreferences::GetResolution())));
+    ShowResolutionInUse();
+}
+
+// A list that ticks another size than the window's can't give it: a choice of what is ticked changes nothing.
+void InitializeDropdownWithResolution::ShowResolutionInUse() const {
+    const std::int32_t index =
+        std::max(0, DisplaySetting::FindResolutionIndex(resolutions_, displaySetting_->GetResolutionInUse()));
+    if (List().Value() != index) List().SetValueWithoutNotice(index);
+}
+
+// A window takes its size some frames after its mode.
+void InitializeDropdownWithResolution::OnUpdate() {
+    DropdownInitializer::OnUpdate();
+    if (displaySetting_) ShowResolutionInUse();
 }
 
 void InitializeDropdownWithFullScreenMode::OnStart() {

@@ -10,8 +10,11 @@ class InitializeDropdownWithResolution : public DropdownInitializer {
 public:
     void RefreshByMode(WindowMode mode);
     void OnStart() override;
+    void OnUpdate() override;
 
 private:
+    void ShowResolutionInUse() const;
+
     Ref<DisplaySetting> displaySetting_;
     std::vector<DisplayMode> resolutions_;
 };

@@ -146,6 +146,12 @@ std::vector<DisplayMode> DisplaySetting::GetAvailableResolutions(WindowMode mode
                              isExclusive ? std::optional(GetCurrentMainWindowDisplayAspect()) : std::nullopt);
 }
 
+DisplayMode DisplaySetting::GetResolutionInUse() const {
+    if (Stored::HasResolution()) return Stored::GetResolution();
+    const Vector2Int size = Window().DrawnSize();
+    return {size.x, size.y};
+}
+
 // ---- applying
 
 void DisplaySetting::ApplyAll() {

@@ -63,6 +63,8 @@ public:
     void SetTargetFrameRate(FrameType option);
 
     std::vector<DisplayMode> GetAvailableResolutions(WindowMode mode) const;
+    // The player's choice. Until there is one, the size that the window has taken.
+    DisplayMode GetResolutionInUse() const;
     void EnsureCurrentResolutionSupported(WindowMode mode);
     void RefreshDisplaySettingUI(WindowMode mode) const;
     Vector2Int GetCurrentMainWindowDisplaySize() const;

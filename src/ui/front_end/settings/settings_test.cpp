@@ -237,6 +237,17 @@ TEST_F(Settings, InTheCampEscapeClosesEachWindowBeforeItOpensTheSettings) {
     EXPECT_TRUE(Panel().IsOpen());
 }
 
+TEST_F(Settings, UntilAResolutionIsChosenTheWindowsOwnIsNamed) {
+    StartInCamp(*this, {.width = 1600, .height = 900});
+    const auto expectInUse = [this](std::int32_t width, std::int32_t height) {
+        const DisplayMode inUse = Find<DisplaySetting>().GetResolutionInUse();
+        EXPECT_EQ(Vector2Int(inUse.width, inUse.height), Vector2Int(width, height));
+    };
+    expectInUse(1600, 900);
+    Find<DisplaySetting>().SetResolution({1440, 900, 60});
+    expectInUse(1440, 900);
+}
+
 TEST_F(Settings, RestartingAFightLeadsBackToItsShopWithTimeAndSoundRunning) {
     StartAtTitle(*this);
     Click(Find("Entries/Start"));
