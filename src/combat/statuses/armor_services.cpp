@@ -8,6 +8,7 @@
 #include "combat/statuses/stable_gameplay_provider_id.h"
 #include "combat/statuses/status_session.h"
 #include "combat/statuses/wall_hit_armor_service.h"
+#include "core/language/localization_kit.h"
 #include "engine/base/random.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
@@ -270,7 +271,9 @@ bool DamageNegationRules::CanReceiveSandbagEffect(const SceneObject* owner) {
 void DamageNegationRules::RecordSandbagHit(SceneObject* owner) {
     auto* negation = NegationOf(owner);
     if (!negation || !CanReceiveSandbagEffect(owner) || !negation->RecordSandbagHit(owner)) return;
-    if (auto* texts = FloatingTextManager::TryGetExisting()) texts->ShowGrowthByBlows(owner, "DmgImmune", 1);
+    if (auto* texts = FloatingTextManager::TryGetExisting())
+        texts->ShowStatBuffChange(owner->Transform().Position(),
+                                  LocalizationKit::GetLocalizedText("FloatingText", "SandbagHit"));
 }
 
 void DamageNegationRules::TryNegateIncomingDamage(const SceneObject* owner, DamageInfo& hit) {

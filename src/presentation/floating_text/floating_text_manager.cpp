@@ -61,8 +61,6 @@ constexpr const char* kNoTypeOfItsOwn = "未配置DamageType:{0}对应的Floatin
 // A merged change is shown when it has been quiet for the first time, or has waited for the second.
 constexpr double kStatChangeMergeQuietSeconds = 0.06;
 constexpr double kStatChangeMergeMaxWaitSeconds = 0.2;
-// Blows on one unit come faster than their texts fade.
-constexpr double kBlowMergeSeconds = 0.7;
 constexpr float kTextDepth = 10;
 constexpr float kExecuteIntensity = 999;
 // The room that a notice takes, in world units. A Chinese letter has three bytes, and is about that wide.
@@ -201,17 +199,10 @@ struct FloatingTextManager::Queues {
     struct StatChange {
         Ref<SceneObject> unit;
         Vector3 position;
-        // Under which the value's name stands in the table.
-        std::string nameKey;
+        EUnitProperty property;
         float delta;
-        bool isPercent, growsByBlows;
+        bool isPercent;
         double firstChangedTime, lastChangedTime;
-
-        bool IsDue(double now) const {
-            if (growsByBlows) return now - firstChangedTime >= kBlowMergeSeconds;
-            return now - lastChangedTime >= kStatChangeMergeQuietSeconds ||
-                   now - firstChangedTime >= kStatChangeMergeMaxWaitSeconds;
-        }
     };
 
     std::vector<SpawnRequest> spawnRequests;
@@ -328,12 +319,12 @@ void FloatingTextManager::ShowNews(Vector3 position, std::string_view text) {
 }
 
 void FloatingTextManager::ShowMergedStatChange(SceneObject* unit, EUnitProperty property, float delta) {
-    QueueMergedStatChange(unit, EnumName(property), delta, false, false);
+    QueueMergedStatChange(unit, property, delta, false);
 }
 
 void FloatingTextManager::ShowMergedStatPercentChange(SceneObject* unit, EUnitProperty property,
                                                       float delta) {
-    QueueMergedStatChange(unit, EnumName(property), delta, true, false);
+    QueueMergedStatChange(unit, property, delta, true);
 }
 
 const std::string& FloatingTextManager::GetDamageText(std::int32_t damage, bool isCritical) {
@@ -425,35 +416,30 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
     queues_->letters += text;
 }
 
-void FloatingTextManager::ShowGrowthByBlows(SceneObject* unit, std::string nameKey, float percent) {
-    QueueMergedStatChange(unit, std::move(nameKey), percent, true, true);
-}
-
-void FloatingTextManager::QueueMergedStatChange(SceneObject* unit, std::string nameKey, float delta,
-                                                bool isPercent, bool growsByBlows) {
+void FloatingTextManager::QueueMergedStatChange(SceneObject* unit, EUnitProperty property, float delta,
+                                                bool isPercent) {
     if (!unit || ApproximatelyZero(delta)) return;
     const double now = Clock().UnscaledTime();
     const Vector3 position = unit->Transform().Position();
     for (Queues::StatChange& change : queues_->statChanges) {
-        if (change.unit != unit || change.nameKey != nameKey || change.isPercent != isPercent) continue;
+        if (change.unit != unit || change.property != property || change.isPercent != isPercent) continue;
         change.position = position;
         change.delta += delta;
         change.lastChangedTime = now;
         return;
     }
-    queues_->statChanges.push_back(
-        {unit, position, std::move(nameKey), delta, isPercent, growsByBlows, now, now});
+    queues_->statChanges.push_back({unit, position, property, delta, isPercent, now, now});
 }
 
-void FloatingTextManager::ShowPendingStatChange(Vector3 position, std::string_view nameKey, float delta,
+void FloatingTextManager::ShowPendingStatChange(Vector3 position, EUnitProperty property, float delta,
                                                 bool isPercent) {
     const float value = static_cast<float>(RoundToInt(delta * 10)) / 10;
     if (ApproximatelyZero(value)) return;
     const float size = std::abs(value);
     const bool isWhole = Approximately(RoundHalfToEven(size), size);
-    const std::string text =
-        Format("{0} {1}{2}{3}", LocalizationKit::GetLocalizedText(kTable, nameKey), value > 0 ? "+" : "-",
-               isWhole ? ToText(RoundToInt(size)) : FormatNumber(size, "0.0"), isPercent ? "%" : "");
+    const std::string text = Format(
+        "{0} {1}{2}{3}", LocalizationKit::GetLocalizedText(kTable, EnumName(property)), value > 0 ? "+" : "-",
+        isWhole ? ToText(RoundToInt(size)) : FormatNumber(size, "0.0"), isPercent ? "%" : "");
     if (value > 0)
         ShowStatBuffChange(position, text);
     else
@@ -477,11 +463,13 @@ void FloatingTextManager::FlushStatChanges() {
     const double now = Clock().UnscaledTime();
     auto& changes = queues_->statChanges;
     for (std::size_t i = changes.size(); i-- > 0;) {
-        if (!changes[i].IsDue(now)) continue;
+        if (now - changes[i].lastChangedTime < kStatChangeMergeQuietSeconds &&
+            now - changes[i].firstChangedTime < kStatChangeMergeMaxWaitSeconds)
+            continue;
         const Queues::StatChange change = changes[i];
         changes.erase(changes.begin() + static_cast<std::ptrdiff_t>(i));
         ShowPendingStatChange(change.unit ? change.unit->Transform().Position() : change.position,
-                              change.nameKey, change.delta, change.isPercent);
+                              change.property, change.delta, change.isPercent);
     }
 }
 

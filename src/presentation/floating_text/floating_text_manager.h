@@ -86,9 +86,6 @@ public:
     // A burst of changes of one value of one unit becomes one text.
     void ShowMergedStatChange(SceneObject* unit, EUnitProperty property, float delta);
     void ShowMergedStatPercentChange(SceneObject* unit, EUnitProperty property, float delta);
-    // For a value that grows with each blow on the unit: what it gains in a while becomes one text, or they
-    // would lie over each other. The name's key is one of the table "FloatingText".
-    void ShowGrowthByBlows(SceneObject* unit, std::string nameKey, float percent);
 
     const std::string& GetDamageText(std::int32_t damage, bool isCritical);
 
@@ -119,9 +116,8 @@ private:
     const FloatingTextConfig* FindConfig(EFloatingTextType type) const;
     const FloatingTextConfig* TryGetFloatingTextConfig(EFloatingTextType type);
     Font* ResolveFontAsset(const FloatingTextConfig& config) const;
-    void QueueMergedStatChange(SceneObject* unit, std::string nameKey, float delta, bool isPercent,
-                               bool growsByBlows);
-    void ShowPendingStatChange(Vector3 position, std::string_view nameKey, float delta, bool isPercent);
+    void QueueMergedStatChange(SceneObject* unit, EUnitProperty property, float delta, bool isPercent);
+    void ShowPendingStatChange(Vector3 position, EUnitProperty property, float delta, bool isPercent);
     void FlushManaGains();
     void FlushStatChanges();
     void FlushEnemyDamageTexts();
