@@ -41,6 +41,13 @@ std::int32_t CountOf(const Call& call) {
     return call.entry.HasResolvedValue ? RoundToInt(call.entry.ResolvedValue) : call.entry.Level;
 }
 
+// The manager's rolls are all odd or all even over a run: out of two they always take the same, and out of
+// four nearly always what the last one took. So those who are drawn from are shuffled with this before.
+Random DiceOfRound(const Call& call, std::int32_t round) {
+    const auto run = static_cast<std::uint32_t>(call.manager.CurrentRunState().RandomState.RootSeed);
+    return Random((std::uint64_t{run} << 32) | static_cast<std::uint32_t>(round));
+}
+
 // ---- rounds
 
 struct EnemyHealthFactorModifierHandler final : DifficultyModifierHandler {
@@ -117,10 +124,11 @@ struct BossEnemyReplacementModifierHandler final : DifficultyModifierHandler {
         bool isOn = false;
         if (round.Points.empty() || !Parameters::TryGetBoolParam(call.entry.ParamValues, 0, isOn) || !isOn)
             return;
-        const std::vector<std::string> bosses = GetSpawnableBosses();
+        std::vector<std::string> bosses = GetSpawnableBosses();
         if (bosses.empty())
             return GameLog::LogWarning("[Difficulty] Boss 替换词条 " + call.entry.ModifierId +
                                        " 没有可生成的 Boss 敌人。");
+        Random dice = DiceOfRound(call, round.RoundIndex);
         for (const Point& point : std::exchange(round.Points, {})) {
             if (!HasBosses(point)) {
                 round.Points.push_back(point);
@@ -128,6 +136,7 @@ struct BossEnemyReplacementModifierHandler final : DifficultyModifierHandler {
             }
             const std::string rollKey = call.entry.ModifierId + ":" + point.RuntimePointKey + ":boss";
             for (std::int32_t number = 0; number < point.Count; ++number) {
+                dice.Shuffle(bosses);
                 const std::int32_t pick = call.manager.GetDeterministicIndex(
                     rollKey, static_cast<std::int32_t>(bosses.size()), number);
                 Point& single = round.Points.emplace_back(RoundRuntimeData::ClonePoint(point));
@@ -187,7 +196,7 @@ std::optional<EnemyReplacementRule> TryReadReplacementRule(const DifficultyModif
     return rule;
 }
 
-void ApplyReplacementRule(const Call& call, const EnemyReplacementRule& rule, Round& round) {
+void ApplyReplacementRule(const Call& call, EnemyReplacementRule rule, Round& round) {
     const auto isSource = [&](const Point& point) {
         return HasCommonEnemies(point) && point.ID == rule.SourceEnemyId;
     };
@@ -200,11 +209,13 @@ void ApplyReplacementRule(const Call& call, const EnemyReplacementRule& rule, Ro
     const std::string rollKey = call.entry.ModifierId + ":" + rule.SourceEnemyId + ":" + ruleName + "target";
     const auto targetCount = static_cast<std::int32_t>(rule.TargetEnemyIds.size());
     const std::size_t pointCount = round.Points.size();
+    Random dice = DiceOfRound(call, round.RoundIndex);
     std::int32_t made = 0;
     for (std::size_t index = 0; index < pointCount && left > 0; ++index) {
         Point& source = round.Points[index];
         if (!isSource(source)) continue;
         Point replacement = RoundRuntimeData::ClonePoint(source);
+        dice.Shuffle(rule.TargetEnemyIds);
         const std::int32_t pick =
             targetCount > 1 ? call.manager.GetDeterministicIndex(rollKey, targetCount, made) : 0;
         replacement.ID = rule.TargetEnemyIds[static_cast<std::size_t>(pick)];
@@ -249,11 +260,6 @@ std::vector<std::int32_t> GetShopDebuffCandidates(SpawnManager& spawner, bool wi
     return ids;
 }
 
-std::uint64_t RoundSeed(const Call& call, std::int32_t round) {
-    const auto run = static_cast<std::uint32_t>(call.manager.CurrentRunState().RandomState.RootSeed);
-    return (std::uint64_t{run} << 32) | static_cast<std::uint32_t>(round);
-}
-
 struct ShopDebuffModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
@@ -263,9 +269,7 @@ struct ShopDebuffModifierHandler final : DifficultyModifierHandler {
         const std::int32_t round = call.context.levelManager->Round();
         if (call.manager.GetRecordedShopDebuffTargets(id, round).empty()) {
             auto candidates = GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
-            // Over a run its rolls are all odd or all even: of two guns they would always strike the same
-            // one.
-            Random(RoundSeed(call, round)).Shuffle(candidates);
+            DiceOfRound(call, round).Shuffle(candidates);
             const auto targets = call.manager.SelectDeterministicEntityIds(Format("{0}:{1}", id, round),
                                                                            candidates, CountOf(call));
             call.manager.RecordShopDebuffTargets(id, round, targets);

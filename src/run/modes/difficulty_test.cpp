@@ -16,6 +16,7 @@
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/round_runtime_resolver.h"
 #include "run/waves/spawn_manager.h"
+#include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_difficulty.h"
@@ -32,6 +33,7 @@
 namespace game {
 namespace {
 
+using ::testing::UnorderedElementsAre;
 using Measures = std::map<std::string, double>;
 using Modifiers = DifficultyModifiers;
 
@@ -343,6 +345,34 @@ TEST_F(Difficulty, RoundsAreRewrittenToTheLastEnemy) {
             points += Format("{0} {1}, ", point.ID, point.Count);
         EXPECT_EQ(points, row.expected);
     }
+}
+
+TEST_F(Difficulty, NewcomersAndBossesOfARunAreOfManyKinds) {
+    StartAtFirstShop(*this);
+    ImposeDifficulty(
+        *this,
+        {{"New_Enemy", "Armor,Wizard|Priest,20,/"}, {"Enemy_Boss_Num_Add", "1"}, {"New_EnemyBoss", "true"}});
+    std::set<std::string> newcomers;
+    int pairs = 0, twins = 0;
+    const int last = Find<EndlessLevelManager>().FiniteRoundCount();
+    for (int round = 1; round <= last; ++round) {
+        std::string leader;
+        for (const EnemySpawnDataPerPoint& point : Find<WaveManager>().CurrentWaveData()->Points()) {
+            if (point.RuntimePointKey.find("|replace:") != std::string::npos) newcomers.insert(point.ID);
+            if (point.RuntimePointKey.ends_with("|boss:0")) leader = point.ID;
+            if (!point.RuntimePointKey.ends_with("|boss:1")) continue;
+            ++pairs;
+            twins += point.ID == leader;
+        }
+        if (round == last) break;
+        StartFight(*this);
+        WinFight(*this);
+        PlayToNextShop(*this);
+    }
+    EXPECT_THAT(newcomers, UnorderedElementsAre("Priest", "Wizard"));
+    // One in four.
+    EXPECT_GE(pairs, 5);
+    EXPECT_LE(twins, 2);
 }
 
 TEST_F(Difficulty, TheHighestTierKeepsAllItsRulesAfterContinuing) {
