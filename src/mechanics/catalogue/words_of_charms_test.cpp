@@ -5,6 +5,8 @@
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "engine/base/holds.h"
+#include "engine/base/random.h"
+#include "engine/base/scope_exit.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -156,7 +158,30 @@ protected:
         gun.AddArmor(5);
         UnitNumbers numbers = ReadNumbers(gun);
         for (const char* neighbors : {"links", "cells", "counters"}) numbers.erase(neighbors);
+        numbers["armor and coins for kills"] = EarnByKills(gun);
         return numbers;
+    }
+
+private:
+    // By the same luck each time.
+    std::string EarnByKills(FieldItem& gun) {
+        constexpr int kKills = 60;
+        CoinManager& coins = *CoinManager::Instance();
+        const std::int32_t armor = gun.Armor(), purse = coins.Coin();
+        const ScopeExit restore([&, dice = std::exchange(Random::Shared(), Random(1))] {
+            Random::Shared() = dice;
+            coins.SetCoin(purse);
+        });
+        for (int kill = 0; kill < kKills; ++kill) {
+            DamageInfo hit;
+            hit.damage = 1'000'000;
+            hit.sourceObj = &gun.Object();
+            hit.sourceTower = dynamic_cast<TowerBase*>(&gun);
+            HitEnemy(PutEnemy(*this, "Common", {-8, -4}), hit);
+        }
+        Run(1);
+        coins.CreditPickupsInFlight();
+        return Format("{0}, {1}", gun.Armor() - armor, coins.Coin() - purse);
     }
 };
 
@@ -187,7 +212,7 @@ TEST_F(SecondCharms, AddSomethingOrTheirCardSaysThatTheyDont) {
     const std::vector<std::string> always{"P_AstralAnchor",  "P_BlightCrown",     "P_CrownofGuns",
                                           "P_DominionCrown", "P_EternalTentacle", "P_GravityAnchor",
                                           "P_Harden",        "P_IronbloodCage",   "P_SanguineMist",
-                                          "P_SpaceEngine",   "P_WindborneBarrel"};
+                                          "P_MidasClip",     "P_SpaceEngine",     "P_WindborneBarrel"};
     EXPECT_EQ(FaultsAmong(SomeOf(charms, 15, always), trial, exceptions), "");
 }
 
