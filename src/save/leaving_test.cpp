@@ -56,6 +56,13 @@ protected:
         StartAtTitle(*this, {.seed = 99});
         ContinueFromTitle(*this);
     }
+    // What the file holds then.
+    static std::string PutForeignUnitIntoRun() {
+        std::string text = ReadTextFile(RunFile());
+        for (std::size_t at = 0; (at = text.find("T_1000", at)) != std::string::npos; ++at) text[at] = 'X';
+        WriteFile(RunFile(), text);
+        return text;
+    }
     std::string Notice() {
         SceneObject* notice = TryFind("SaveTroubleNotice/Message");
         return notice ? notice->TryGetBelow<Label>()->Text() : "";
@@ -109,9 +116,7 @@ TEST_F(Leaving, ARunWithAForeignUnitIsPaidForAndKeptWhenANewGameBegins) {
     CurrencyManager::Instance()->SetCurrency(20);
     ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
     Quit();
-    std::string text = ReadTextFile(RunFile());
-    for (std::size_t at = 0; (at = text.find("T_1000", at)) != std::string::npos; ++at) text[at] = 'X';
-    WriteFile(RunFile(), text);
+    const std::string text = PutForeignUnitIntoRun();
     LogCapture log;
     StartAtTitle(*this);
     EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
@@ -124,18 +129,24 @@ TEST_F(Leaving, ARunWithAForeignUnitIsPaidForAndKeptWhenANewGameBegins) {
 
 // Such a start asks no question, and wrote over the run and its crystals.
 TEST_F(Leaving, ASceneThatIsStartedDirectlyPaysForTheSavedRunThatItEnds) {
-    for (const char* scene : {"Camp", "Gameplay"}) {
-        StartAtFirstShop(*this);
-        const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
-        CurrencyManager::Instance()->SetCurrency(20);
-        ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
-        LogCapture log;
-        Start({.scene = scene});
-        Run(2);
-        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20) << scene;
-        EXPECT_EQ(log.Count(LogType::Warning), 1) << scene;
-        Quit();
-    }
+    for (const char* scene : {"Camp", "Gameplay"})
+        for (const bool canGoOn : {true, false}) {
+            SCOPED_TRACE(Format("{0}, the run can go on: {1}", scene, canGoOn));
+            StartAtFirstShop(*this);
+            const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
+            CurrencyManager::Instance()->SetCurrency(20);
+            ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
+            Quit();
+            if (!canGoOn) PutForeignUnitIntoRun();
+            LogCapture log;
+            Start({.scene = scene});
+            Run(2);
+            EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20);
+            EXPECT_EQ(log.Count(LogType::Warning), 1);
+            EXPECT_EQ(FileExists(RunFile().string() + ".damaged1"), !canGoOn);
+            Quit();
+            DeleteFile(RunFile().string() + ".damaged1");
+        }
 }
 
 TEST_F(Leaving, ANewerBuildsRunStandsInTheWayAndTheTitleSaysSo) {

@@ -6,6 +6,7 @@
 #include "engine/animation/animator.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/storage/files.h"
 #include "engine/tween/tween.h"
 #include "engine/window/screen.h"
 #include "engine/window/window.h"
@@ -14,6 +15,7 @@
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/armor_effect_pool.h"
 #include "run/loop/time_manager.h"
+#include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
 #include "ui/front_end/start/healthy_gaming_splash.h"
 
@@ -57,8 +59,11 @@ void ResetTime() {
 // run ends there, and its crystals stay the player's.
 void EndSavedRun() {
     SaveManager* saves = SaveManager::TryGetExisting();
-    if (!saves || !saves->CheckCanContinue() || !saves->TrySettleAndDeleteAutoSave()) return;
-    GameLog::LogWarning("The saved run has ended, and its crystals are in the purse.");
+    // One that can't go on is paid for as well.
+    if (!saves || !FileExists(SaveFilePolicy::GetPath("autosave")) || !saves->TrySettleAndDeleteAutoSave())
+        return;
+    GameLog::LogWarning(
+        "The saved run has ended. Its crystals are in the purse, unless its file was set aside.");
 }
 
 void EndRunInCamp(SaveManager& saves) {
