@@ -154,7 +154,21 @@ TEST_F(RecipeHelp, ADragOverAPartnerPreviewsTheResult) {
     Drop();
 }
 
-// By whichever end the unit is held.
+// A release takes no offer that wasn't bought, but the player reads what it would be good for.
+TEST_F(RecipeHelp, AnOfferUnderADragIsPreviewedToo) {
+    const Vector2 spot = FreeSpot(3);
+    BuyOnto(*this, "T_Pistol", spot);
+    StockShop(*this, {"T_Pistol"});
+    BeginDrag(Aim::InWorld(spot));
+    DragTo(*ShopSlotAt(0).ShopItem());
+    Run(0.6);
+    EXPECT_TRUE(Find<QuickCombinePreviewPanel>().IsShowing());
+    EXPECT_EQ(Find<QuickCombinePreviewPanel>().TargetID(), "T_DoublePistol");
+    SavePicture("recipe_preview_offer");
+    DragTo(Aim::InWorld(spot));
+    Drop();
+}
+
 TEST_F(RecipeHelp, APreviewSaysWhatAPartLosesByCombining) {
     const Vector2 spot = FreeSpot(3);
     BuyOnto(*this, "T_Pistol", spot);
@@ -181,6 +195,7 @@ TEST_F(RecipeHelp, APreviewSaysWhatAPartLosesByCombining) {
     EXPECT_EQ(title(), "Combines, but loses what it gained");
 }
 
+// By whichever end the unit is held.
 TEST_F(RecipeHelp, OfTwoPartnersUnderADragThePreviewNamesTheOneThatIsUsed) {
     for (const bool isInTray : {false, true})
         for (const float end : {-0.85f, 0.85f}) {
