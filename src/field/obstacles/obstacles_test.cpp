@@ -1,8 +1,13 @@
 #include "catalog/records/obstacle_data.h"
 #include "combat/session/combat_session.h"
+#include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
+#include "economy/item_tag_manager.h"
+#include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
 #include "engine/base/log.h"
+#include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
@@ -163,6 +168,21 @@ TEST_F(Obstacles, ALegacyBoxDeliversInTheNextShop) {
     EXPECT_TRUE(StorageBoxController::Instance()->Items().empty());
     PlayRound();
     EXPECT_FALSE(StorageBoxController::Instance()->Items().empty());
+}
+
+TEST_F(Obstacles, ALockedSafeHoldsAnItemOfTheRarityThatItsTextNames) {
+    StartOnOpenBoard(*this);
+    Break(PutObstacle(*this, kLockedSafe, {2, 2}));
+    Run(1);
+    const auto items = StorageBoxController::Instance()->Items();
+    ASSERT_EQ(items.size(), 1u);
+    const EItemRarity rarity = ShopItemPool::TryGetItemTag(items[0]->ID())->rarity;
+    for (const char* language : {"en", "zh-Hans"}) {
+        Language::Shared().Select(Language::Shared().FindLocale(language));
+        const std::string name = LocalizationKit::GetLocalizedText("UI_Handbook", EnumName(rarity)),
+                          text = LocalizationKit::GetLocalizedText("Obstacle", "O_LockedSafe_Desc");
+        EXPECT_NE(ToLower(text).find(ToLower(name)), text.npos) << text;
+    }
 }
 
 TEST_F(Obstacles, ASporeSpreadsByOneTileEachCombat) {
