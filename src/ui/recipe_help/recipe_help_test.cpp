@@ -1,19 +1,24 @@
 #include "economy/coin_manager.h"
+#include "economy/combination_manager.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_item.h"
 #include "engine/input/input.h"
 #include "engine/ui/text/label.h"
+#include "field/entities/gene_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
+#include "mechanics/genes/mana_resource_service.h"
 #include "meta/achievement_events.h"
+#include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_units.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
@@ -192,6 +197,30 @@ TEST_F(RecipeHelp, APreviewSaysWhatAPartLosesByCombining) {
     WinFight(*this);
     PlayToNextShop(*this);
     WaitForShop(*this);
+    EXPECT_EQ(title(), "Combines, but loses what it gained");
+}
+
+// The keg explodes harder for good with the mana that it gains, but none of its own numbers rises.
+TEST_F(RecipeHelp, APreviewAlsoSaysThatACharmLosesWhatItLearned) {
+    StartOnOpenBoard(*this);
+    SaveManager::ActiveProgressInputs()->SetUnlockedItems(IdList{"T_SheepGun", "T_MutationBlaster"});
+    CombinationManager& combinations = *CombinationManager::Instance();
+    combinations.LoadRecipes(std::vector(combinations.CombinableDatas()));
+    PutUnit(*this, "T_SheepGun", {8, 5});
+    GeneBase& keg = PutGene(*this, "P_ManafireTNT", {2, 5});
+    const auto title = [&] {
+        BeginDrag(AimAtCell({2, 5}));
+        DragTo(AimAtCell({8, 5}));
+        Run(0.6);
+        std::string text = Find("QuickCombinePreview/Content/Card/Title").Get<Label>().Text();
+        DragTo(AimAtCell({2, 5}));
+        Drop();
+        Run(0.5);
+        return text;
+    };
+    EXPECT_EQ(title(), "Combines into");
+    keg.ManaResources()->AddMana(&keg.Object(), 20);
+    Step(2);
     EXPECT_EQ(title(), "Combines, but loses what it gained");
 }
 
