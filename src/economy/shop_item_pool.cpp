@@ -323,14 +323,17 @@ ShopItem* ShopItemPool::SpawnRandomShopItemExcluding(const IdSet& excluded) {
 
 ShopItem* ShopItemPool::SpawnRandomTower() {
     const IdSet towers = GetAllSellableTowerIDs();
-    IdSet guns, fighters;
+    IdSet guns, plainGuns, fighters;
     for (const std::string& id : towers) {
         const auto record = GameBlackBoard::Instance()->GetTowerData(id);
         if (IsGunForPlayer(id)) guns.Add(id);
+        if (guns.Contains(id) && Holds(record->Tags, EItemTag::Normal)) plainGuns.Add(id);
         if (record && record->IsWall <= 0) fighters.Add(id);
     }
-    // Traps alone don't win a fight: whoever has nothing that shoots is offered something that does.
-    if (!guns.empty() && !PlayerOwnsGun()) return SpawnRandomItemWithWeights(guns);
+    // Traps alone don't win a fight: whoever has nothing that shoots is offered something that does. A plain
+    // gun, where there is one: many of those that come with a weapon's token lose the first fight alone.
+    if (!guns.empty() && !PlayerOwnsGun())
+        return SpawnRandomItemWithWeights(plainGuns.empty() ? guns : plainGuns);
     return SpawnRandomItemWithWeights(fighters.empty() ? towers : fighters);
 }
 

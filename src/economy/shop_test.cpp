@@ -17,6 +17,7 @@
 #include "economy/storage_box_slot.h"
 #include "economy/virtual_coin_manager.h"
 #include "economy/wallet_counters.h"
+#include "engine/base/holds.h"
 #include "engine/base/log.h"
 #include "engine/base/scope_exit.h"
 #include "engine/render/sprite_renderer.h"
@@ -99,18 +100,20 @@ TEST_F(Shop, EveryFillHasATowerAndNoOfferTwice) {
     }
 }
 
-TEST_F(Shop, WhoOwnsNoGunIsAlwaysOfferedOne) {
+// Not only one of her token's: a Moon Wand alone lets everybody through to the dragon.
+TEST_F(Shop, WhoOwnsNoGunIsAlwaysOfferedAPlainOne) {
     Start();
     WaitForShop(*this);
-    const auto isGun = [](const std::string& id) {
+    Find<ShopItemPool>().AddTokenTags(std::array{EItemTag::Mana, EItemTag::Guard, EItemTag::Heavy});
+    const auto isPlainGun = [](const std::string& id) {
         const auto tower = GameBlackBoard::Instance()->GetTowerData(id);
-        return tower && tower->IsGun();
+        return tower && tower->IsGun() && Holds(tower->Tags, EItemTag::Normal);
     };
     for (int fill = 0; fill < 60; ++fill) {
-        const auto offers = Store().GetCurrentShopItemIdsExcept(nullptr);
-        EXPECT_TRUE(std::any_of(offers.begin(), offers.end(), isGun));
         Store().RefreshAllShopItems();
         Step();
+        const auto offers = Store().GetCurrentShopItemIdsExcept(nullptr);
+        EXPECT_TRUE(std::any_of(offers.begin(), offers.end(), isPlainGun));
     }
 }
 
