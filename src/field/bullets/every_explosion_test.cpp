@@ -3,6 +3,7 @@
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
+#include "engine/render/camera.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/entities/player_controller.h"
 #include "field/physics2d/light_body.h"
@@ -170,6 +171,40 @@ TEST_F(EveryExplosion, IsTwiceAsStrongWhenItIsCritical) {
     };
     ASSERT_TRUE(RunUntil(isFound, 15));
     EXPECT_EQ(critical, 2 * plain);
+}
+
+TEST_F(EveryExplosion, OfASkillIsSeenAsFarAsItStrikes) {
+    CoinManager::Instance()->SetCoin(20);
+    StartQuietFight(*this);
+    const std::pair<const char*, float> skills[] = {{"S_BackupEnergy", 3}, {"S_CoinBomb", 2.5f}};
+    for (const auto& [id, radius] : skills) {
+        SCOPED_TRACE(id);
+        Skill& skill = GrantSkill(*this, id);
+        skill.ResetResources();
+        TowerBase& item = PutTower(*this, "T_Pistol", {9, 4});
+        const bool isItems = skill.SkillData()->SkillType == ESkillType::Passive;
+        const Vector2 center = (isItems ? static_cast<Component&>(item) : *PlayerController::MainPlayer())
+                                   .Transform()
+                                   .Position()
+                                   .XY();
+        // The camera has come to rest.
+        Run(2);
+        const Bitmap before = Picture();
+        isItems ? item.Dead() : skill.Execute();
+        const auto isSeenAllRound = [&] {
+            const Bitmap now = Picture();
+            int changed = 0;
+            for (int i = 0; i < 24; ++i) {
+                const float angle = static_cast<float>(i) * 2 * kPi / 24;
+                const Vector2 place = center + Vector2{std::cos(angle), std::sin(angle)} * (0.8f * radius);
+                const Vector3 pixel = World().Module<Cameras>().Main()->WorldToScreen(place);
+                const int x = static_cast<int>(pixel.x), y = static_cast<int>(pixel.y);
+                changed += now.At(x, y) != before.At(x, y);
+            }
+            return changed >= 20;
+        };
+        EXPECT_TRUE(RunUntil(isSeenAllRound, 2));
+    }
 }
 
 TEST_F(EveryExplosion, OfASkillGrowsWithTheFireworkToo) {

@@ -2,6 +2,8 @@
 
 #include "catalog/damage/damage_int_math.h"
 #include "combat/statuses/damage_lifecycle_service.h"
+#include "engine/content/assets.h"
+#include "field/bullets/bullet_effect_manager.h"
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/entities/tower_base.h"
 #include "meta/achievement_events.h"
@@ -95,6 +97,14 @@ AreaBulletSpawn Explosion::ToArea(BulletInfo& info) const {
                          .useProvidedBulletInfoDirectly = true};
     Fill(*this, area);
     return area;
+}
+
+void Explosion::Show(Vector3 position, float radius) {
+    const Ref<SceneObject> blast = Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion");
+    if (BulletEffectManager* effects = BulletEffectManager::Instance())
+        effects->Play({.Config = BulletVisualEffectConfig::CreateAreaPulse(blast.Get()),
+                       .BulletPosition = position,
+                       .RootScale = {radius, radius, 1}});
 }
 
 void Explosion::NotifyExplosionKill(TowerBase* tower, EnemyBase* enemy, std::int32_t killCount) {

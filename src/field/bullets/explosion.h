@@ -26,6 +26,9 @@ struct Explosion {
     RuntimeAreaSpawn ToArea() const;
     AreaBulletSpawn ToArea(BulletInfo& info) const;
 
+    // The picture of one that strikes without an area.
+    static void Show(Vector3 position, float radius);
+
     // Tells all who count the kills of explosions; `killCount` are those of this one.
     static void NotifyExplosionKill(TowerBase* tower, EnemyBase* enemy, std::int32_t killCount);
 };

@@ -15,7 +15,6 @@
 #include "economy/combination_manager.h"
 #include "engine/base/numbers.h"
 #include "engine/content/assets.h"
-#include "field/bullets/bullet_effect_manager.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/bullet_template_asset.h"
 #include "field/bullets/bullet_world.h"
@@ -191,12 +190,7 @@ private:
     }
 
     void ShowBlast(float radius) const {
-        BulletVisualEffectRequest request;
-        request.Config = BulletVisualEffectConfig::CreateAreaPulse(
-            Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion").Get());
-        request.BulletPosition = Tower->Transform().Position();
-        request.RootScale = {radius, radius, 1};
-        if (BulletEffectManager* effects = BulletEffectManager::Instance()) effects->Play(request);
+        Explosion::Show(Tower->Transform().Position(), radius);
         Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Level_Item_Destroy);
     }
 

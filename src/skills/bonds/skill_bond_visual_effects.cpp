@@ -1,6 +1,5 @@
 #include "skills/bonds/skill_bond_visual_effects.h"
 
-#include "core/pools/object_pool.h"
 #include "engine/base/exact_math.h"
 #include "engine/base/random.h"
 #include "engine/base/smoothing.h"
@@ -9,6 +8,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/tween/tween.h"
 #include "field/bullets/bullet_trail_visual.h"
+#include "field/bullets/explosion.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/particle_manager.h"
 #include "presentation/effects/sprite_glow_controller.h"
@@ -25,7 +25,6 @@ REGISTER_TYPE(SkillBondSpriteSequencePlayer);
 
 namespace {
 
-constexpr std::string_view ExplosionEffectPath = "Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion";
 constexpr std::string_view ThornRushOrbitEffectPath = "Prefabs/Effect/SkillBond/FX_SkillBond_ThornRushOrbit";
 constexpr std::string_view ToxicAirEffectPath = "Prefabs/Effect/SkillBond/FX_SkillBond_ToxicAir";
 constexpr std::string_view InvisibleWallEffectPath = "Prefabs/Effect/SkillBond/FX_SkillBond_InvisibleWall";
@@ -269,8 +268,7 @@ void SkillBondVisualEffects::ResetTransientState() {
 // ---- single effects
 
 void SkillBondVisualEffects::PlayMoltenCollapse(Vector3 position) {
-    if (ObjectPool* pool = ObjectPool::TryGetExisting())
-        pool->GetObject(LoadEffect(ExplosionEffectPath), position, {}, true);
+    Explosion::Show(position, 1);
 }
 
 void SkillBondVisualEffects::PlayFrostVerdict(Vector3 position) {

@@ -50,10 +50,11 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
     blast.sourceObj = blast.hitObj = &target->Object();
     blast.sourceKind = DamageSourceKind::Skill;
 
+    radius = Explosion::ResolveFinalRadius(nullptr, nullptr, radius);
+    Explosion::Show(center, radius);
     std::vector<Ref<EnemyBase>> explosionTargets;
     if (SpawnManager* spawns = SpawnManager::TryGetExisting())
-        spawns->GetEnemiesInRange(UnitStandPoint::Monster, center,
-                                  Explosion::ResolveFinalRadius(nullptr, nullptr, radius), explosionTargets);
+        spawns->GetEnemiesInRange(UnitStandPoint::Monster, center, radius, explosionTargets);
     std::int32_t kills = 0;
     for (const Ref<EnemyBase>& enemy : explosionTargets) {
         if (!enemy || enemy->IsDead()) continue;
