@@ -9,14 +9,11 @@ if(GAME_BENCH)
     pkg_check_modules(SFML REQUIRED IMPORTED_TARGET sfml-graphics)
 endif()
 pkg_check_modules(SDL2 REQUIRED IMPORTED_TARGET sdl2)
-# Its -D_REENTRANT means nothing to this C library, and keeps the precompiled header from being used.
-set_target_properties(PkgConfig::SDL2 PROPERTIES INTERFACE_COMPILE_OPTIONS "")
 pkg_check_modules(GLES REQUIRED IMPORTED_TARGET glesv2)
 pkg_check_modules(FREETYPE REQUIRED IMPORTED_TARGET freetype2)
 pkg_check_modules(PNG REQUIRED IMPORTED_TARGET libpng)
 pkg_check_modules(UTF8PROC REQUIRED IMPORTED_TARGET libutf8proc)
 pkg_check_modules(OPENAL REQUIRED IMPORTED_TARGET openal)
-pkg_check_modules(VORBIS REQUIRED IMPORTED_TARGET vorbisfile vorbisenc)
 pkg_check_modules(TBB REQUIRED IMPORTED_TARGET tbb)
 pkg_check_modules(CRYPTO REQUIRED IMPORTED_TARGET libcrypto)
 pkg_check_modules(GMP REQUIRED IMPORTED_TARGET gmpxx)
@@ -38,7 +35,8 @@ else()
     add_library(box2d::box2d ALIAS box2d)
 endif()
 
-# Their flags (-D_REENTRANT, -pthread) would keep our folders from sharing one precompiled header.
-foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO GMP ZLIB CURL SSL)
+# Their flags (-D_REENTRANT, -pthread) mean nothing to this C library, and would keep our folders from sharing one
+# precompiled header.
+foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL TBB CRYPTO GMP ZLIB CURL SSL)
     set_target_properties(PkgConfig::${package} PROPERTIES INTERFACE_COMPILE_OPTIONS "")
 endforeach()

@@ -1,26 +1,69 @@
 // The main() of every test program. Random and kill tests ask engine::LongTests() how much time they have.
 
+#include "engine/base/error.h"
 #include "engine/base/log.h"
 #include "engine/base/log_console.h"
 #include "engine/base/random.h"
+#include "engine/base/text.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/storage/persistent_directory.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <optional>
+#include <string>
+#include <vector>
 
 namespace {
 
+// The functions that lead to a failure, one a line, from its place up to the test. Those that a file keeps to
+// itself, such as the test's own body, have no name in the program: of them the symbolizer tells file and
+// line.
+std::string WayTo(const engine::Error& failure) {
+    std::vector<std::string> way;
+    std::string unnamed;
+    for (const std::string& function : engine::Split(failure.StackTrace(), "\n", engine::EmptyParts::Drop)) {
+        if (function.find("testing::internal::") != function.npos) break;
+        way.push_back(function);
+        if (const auto place = function.find("(+0x"); place != function.npos)
+            unnamed += " " + function.substr(place + 2, function.find(')') - place - 2);
+    }
+    // What is known is where each call returns to, which may be the next line already.
+    const std::string ask = "llvm-symbolizer-19 -Cfp --no-inlines --adjust-vma=1 -e /proc/" +
+                            std::to_string(getpid()) + "/exe" + unnamed + " 2>/dev/null";
+    std::FILE* answer = unnamed.empty() ? nullptr : popen(ask.c_str(), "r");
+    std::string text;
+    for (std::string& function : way) {
+        char line[4096];
+        if (answer && function.find("(+0x") != function.npos && std::fgets(line, sizeof line, answer))
+            function = engine::Trim(line);
+        text += "    " + function + "\n";
+    }
+    if (answer) pclose(answer);
+    return text;
+}
+
 // Gives each test a process as good as new, and fails it when it logs an error. The engine catches what
-// leaves a hook, so without this a test would pass while components throw in every frame.
+// leaves a hook, so without this a test would pass while components throw in every frame. A test that fails
+// shows its warnings, too.
 class CleanSlate : public ::testing::EmptyTestEventListener {
     void OnTestStart(const ::testing::TestInfo&) override {
+        engine::HoldWarnings();
         errorsBefore_ = engine::LoggedErrorCount();
         dataFolder_.emplace();
         engine::ResetStatics();
         engine::Random::Shared() = engine::Random(1);
+    }
+    void OnTestPartResult(const ::testing::TestPartResult& result) override {
+        if (!result.failed()) return;
+        engine::ShowHeldWarnings();
+        // An exception that left the test is being handled, and only its trace tells where it came from.
+        if (!result.file_name() && std::current_exception())
+            std::fputs(WayTo(engine::ToError(std::current_exception())).c_str(), stdout);
     }
     void OnTestEnd(const ::testing::TestInfo&) override {
         dataFolder_.reset();

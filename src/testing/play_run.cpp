@@ -25,9 +25,9 @@ namespace {
 
 void Require(bool hasHappened, std::string_view what) {
     if (hasHappened) return;
-    throw Error(ErrorKind::InvalidOperation,
-                Format("Waited in vain for {0}; the level's state is {1}.", what,
-                       LevelManager::CurrentState() ? static_cast<int>(*LevelManager::CurrentState()) : -1));
+    const auto state = LevelManager::CurrentState();
+    throw Error(ErrorKind::InvalidOperation, Format("Waited in vain for {0}; the level's state is {1}.", what,
+                                                    state ? EnumName(*state) : "none"));
 }
 
 void OpenOneChunk(GameDriver& game) {
@@ -39,7 +39,7 @@ void OpenOneChunk(GameDriver& game) {
 
 void WaitForState(GameDriver& game, LevelState state, double seconds) {
     Require(game.RunUntil([&] { return LevelManager::CurrentState() == state; }, seconds),
-            Format("state {0}", static_cast<int>(state)));
+            "the state " + EnumName(state));
 }
 
 static void SkipAllGuides() {

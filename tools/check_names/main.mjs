@@ -1,6 +1,7 @@
 // Finds types that two headers define under one name in one namespace. The compiler can't see it, the linker joins
 // their functions without a word, and the game then runs the wrong ones. A function that is named like another header's
-// type is found too: no file could include both.
+// type is found too: no file could include both. The game's own namespace imports the engine's, so a name that both have
+// means one or the other by what a file includes.
 //
 // Also finds rules that compute with the C library's functions, whose last bits differ from machine to machine.
 import { execFileSync } from 'node:child_process';
@@ -8,6 +9,7 @@ import { existsSync, readFileSync } from 'node:fs';
 
 const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', 'src/*.h']).toString().trim().split('\n').filter(existsSync);
 const places = new Map();
+const nameOf = (open, name) => [...open, name].join('::').replace(/^(engine|game)::/, '');
 const functions = new Map();
 for (const file of files) {
     const open = [];
@@ -21,12 +23,12 @@ for (const file of files) {
         // Not `class Outer::Inner`, not a declaration alone, not a specialisation.
         const type = line.match(/^(?:class|struct|enum class|enum)\s+(?:alignas\([^)]*\)\s*)?(\w+)(?!\s*(?:::|<|\w))[^;]*$/);
         if (type && open.every((name) => name !== null)) {
-            const name = [...open, type[1]].join('::');
+            const name = nameOf(open, type[1]);
             if (!places.has(name)) places.set(name, new Set());
             places.get(name).add(file);
         }
         const called = line.match(/^(?!return\b|using\b|friend\b)[\w:<>,&*[\]\s]*[\w>&*\]]\s+[&*]*(\w+)\(/);
-        if (called && open.every((name) => name !== null)) functions.set([...open, called[1]].join('::'), file);
+        if (called && open.every((name) => name !== null)) functions.set(nameOf(open, called[1]), file);
         for (const character of line) {
             if (character === '{') open.push(null);
             if (character === '}') open.pop();

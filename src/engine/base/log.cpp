@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstdio>
 #include <mutex>
+#include <optional>
 
 namespace engine {
 
@@ -103,6 +104,14 @@ public:
 
     std::int64_t ErrorCount() const { return errorCount_; }
     void ShowAll(bool isShown) { showsAll_ = isShown; }
+    void HoldWarnings() {
+        const std::lock_guard lock(mutex_);
+        held_.emplace();
+    }
+    void ShowHeldWarnings() {
+        const std::lock_guard lock(mutex_);
+        WriteHeld();
+    }
 
     template <class Work>
     auto WithCapture(Work work) {
@@ -119,13 +128,26 @@ private:
         }
         if (IsFailure(entry.type)) ++errorCount_;
         const std::string line = Compose(entry);
-        if (showsAll_ || entry.type != LogType::Log) std::fwrite(line.data(), 1, line.size(), stderr);
+        WriteToConsole(entry.type, line);
         if (!file_ && !isEarly_) return;
         const std::string stamped = LocalTimeText() + " " + line;
         if (file_)
             WriteToFile(stamped);
         else if (early_.size() + stamped.size() <= kMaxEarlyBytes)
             early_ += stamped;
+    }
+
+    void WriteToConsole(LogType type, const std::string& line) {
+        if (type == LogType::Warning && held_ && !showsAll_) {
+            *held_ += line;
+            return;
+        }
+        if (IsFailure(type)) WriteHeld();
+        if (showsAll_ || type != LogType::Log) std::fwrite(line.data(), 1, line.size(), stderr);
+    }
+    void WriteHeld() {
+        if (held_) std::fwrite(held_->data(), 1, held_->size(), stderr);
+        held_.reset();
     }
 
     // Flushed each time: the last lines before a crash are those that matter.
@@ -158,6 +180,8 @@ private:
     std::FILE* file_ = nullptr;
     std::string early_;
     bool isEarly_ = true;
+    // The warnings that wait, while any do.
+    std::optional<std::string> held_;
     std::atomic<bool> showsAll_ = true;
     std::atomic<std::int64_t> errorCount_ = 0;
     // Touched by the main thread only.
@@ -220,6 +244,12 @@ void CloseLogFile() {
 }
 void ShowAllOnConsole(bool isShown) {
     LogHub::Get().ShowAll(isShown);
+}
+void HoldWarnings() {
+    LogHub::Get().HoldWarnings();
+}
+void ShowHeldWarnings() {
+    LogHub::Get().ShowHeldWarnings();
 }
 
 LogCapture::LogCapture() {

@@ -6,4 +6,9 @@ namespace engine {
 // log file gets everything.
 void ShowAllOnConsole(bool isShown);
 
+// From now on warnings wait, and those that did are forgotten: a test's are worth reading only once it fails.
+void HoldWarnings();
+// Prints them. So does a failure that is logged.
+void ShowHeldWarnings();
+
 }  // namespace engine

@@ -1,5 +1,6 @@
 #include "engine/base/log.h"
 #include "engine/base/error.h"
+#include "engine/base/log_console.h"
 
 #include <gtest/gtest.h>
 
@@ -61,6 +62,22 @@ TEST(Log, ExceptionsTellAllInnerFailuresAndWhereTheyBegan) {
     // One clear line for whoever writes content.
     LogException(std::make_exception_ptr(Error(ErrorKind::BadContent, "Scenes/A.json:3:5: no such field")));
     EXPECT_EQ(capture.Entries().at(1).stackTrace, "");
+}
+
+TEST(Log, HeldWarningsAreShownOnDemand) {
+    const auto shownBy = [](auto call) {
+        ::testing::internal::CaptureStderr();
+        call();
+        return ::testing::internal::GetCapturedStderr();
+    };
+    HoldWarnings();
+    EXPECT_EQ(shownBy([] { LogWarning("one"); }), "");
+    EXPECT_EQ(shownBy([] { ShowHeldWarnings(); }), "[Warning] one\n");
+    EXPECT_EQ(shownBy([] { LogWarning("two"); }), "[Warning] two\n");
+    HoldWarnings();
+    LogWarning("forgotten");
+    HoldWarnings();
+    EXPECT_EQ(shownBy([] { ShowHeldWarnings(); }), "");
 }
 
 TEST(Log, KeepsThePreviousRunsFileOnceAndSurvivesAnUnwritableFolder) {

@@ -2,7 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/log.h"
-#include "engine/content/content_version.h"
+#include "engine/content/content_folder_changes.h"
 
 #include <system_error>
 
@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-int version = 0;
+int changes = 0;
 
 std::unique_ptr<const ContentFiles>& Current() {
     static std::unique_ptr<const ContentFiles> files;
@@ -81,11 +81,11 @@ const ContentFiles& GameContent() {
 
 void SetContentFolders(const std::vector<FilePath>& folders) {
     Current() = std::make_unique<const ContentFiles>(folders);
-    ++version;
+    ++changes;
 }
 
-int ContentVersion() {
-    return version;
+int ContentFolderChanges() {
+    return changes;
 }
 
 }  // namespace engine

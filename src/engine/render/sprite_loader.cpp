@@ -2,8 +2,8 @@
 
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/content/content_folder_changes.h"
 #include "engine/content/content_text.h"
-#include "engine/content/content_version.h"
 #include "engine/render/sprite.h"
 
 #include <map>
@@ -55,7 +55,7 @@ private:
 
     // Another set of folders means other pages. Those of earlier ones stay: sprites refer to their textures.
     void ReadPages(const ContentFiles& files) {
-        if (std::exchange(version_, ContentVersion()) == ContentVersion()) return;
+        if (std::exchange(folderChanges_, ContentFolderChanges()) == ContentFolderChanges()) return;
         const std::vector<const ContentFile*> found = files.FindBelow(kPageFolder, "json");
         std::vector<FilePath> paths;
         for (const ContentFile* file : found) paths.push_back(file->file);
@@ -144,7 +144,7 @@ private:
         return *picture;
     }
 
-    int version_ = -1;
+    int folderChanges_ = -1;
     std::vector<FilePath> indexed_;
     std::vector<std::unique_ptr<Page>> pages_;
     std::map<std::string, Entry, std::less<>> sprites_;
