@@ -282,10 +282,11 @@ void UnlockChunkManager::EndOpenPhaseWithDelay(float seconds) {
 Routine UnlockChunkManager::ClosePhaseAfter(float seconds) {
     EndOpenPhase();
     co_await Delay(seconds);
-    OnAllRequiredChunksOpened.Raise();
+    // The run may have moved on meanwhile, and would then be moved on a second time.
+    const Ref<LevelManager> level = LevelManager::TryGetExisting();
+    if (!level || level->State() == LevelState::OpenChunk) OnAllRequiredChunksOpened.Raise();
     if (!std::exchange(saveAfterSkippedOpenPhase, false)) co_return;
     // Saved in this phase, the run would offer the coins again when it is continued.
-    const Ref<LevelManager> level = LevelManager::TryGetExisting();
     while (level && level->State() == LevelState::OpenChunk) co_await NextFrame();
     if (level) PersistSkippedOpenPhase();
 }
