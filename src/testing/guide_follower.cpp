@@ -24,6 +24,8 @@ namespace game {
 namespace {
 
 constexpr int kMostTurns = 200;
+// The offer at which the guide's arrow points, for the next page wants it turned.
+constexpr std::size_t kTurnableOffer = 4;
 
 ShopSlot& FirstLockable() {
     for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
@@ -65,7 +67,8 @@ std::vector<std::string> GuideFollower::Follow(FunctionRef<void()> atStep, Funct
 Aim GuideFollower::Target() const {
     const std::string step = CurrentStep();
     if (step == "守护龙龙") return DragonUnit();
-    if (step == "商店介绍" || step == "物品放置指引" || step == "放置道具") return *ShopSlotAt(0).ShopItem();
+    if (step == "商店介绍" || step == "放置道具") return *ShopSlotAt(0).ShopItem();
+    if (step == "物品放置指引") return *ShopSlotAt(kTurnableOffer).ShopItem();
     if (step == "开始战斗") return game_.Find("FightSign/Fight");
     if (step == "打开图鉴") return game_.Find("HandbookButton");
     if (step == "点击排行榜") return game_.Find("RankingButton");
@@ -75,7 +78,8 @@ Aim GuideFollower::Target() const {
 }
 
 void GuideFollower::Obey(const std::string& step) {
-    if (step == "物品放置指引" || step == "放置道具") return BuyTheCheapest();
+    if (step == "物品放置指引") return Buy(ShopSlotAt(kTurnableOffer).ShopItem(), 2);
+    if (step == "放置道具") return Buy(CheapestOffer());
     if (step == "旋转物品指引") return TurnWhatWasBought();
     if (step == "开始战斗" || step == "打开图鉴" || step == "点击排行榜" || step == "锁定商店物品")
         return game_.Click(Target());
@@ -96,13 +100,17 @@ void GuideFollower::Obey(const std::string& step) {
     }
 }
 
-void GuideFollower::BuyTheCheapest() {
+ShopItem* GuideFollower::CheapestOffer() {
     ShopItem* cheapest = nullptr;
     for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
         if (ShopItem* item = slot->ShopItem(); item && (!cheapest || item->Cost() < cheapest->Cost()))
             cheapest = item;
-    bought_ = FreeSpot();
-    if (cheapest) game_.Drag(*cheapest, Aim::InWorld({bought_.x, bought_.y}));
+    return cheapest;
+}
+
+void GuideFollower::Buy(ShopItem* offer, int width) {
+    bought_ = FreeSpot(width);
+    if (offer) game_.Drag(*offer, Aim::InWorld({bought_.x, bought_.y}));
 }
 
 void GuideFollower::TurnWhatWasBought() {

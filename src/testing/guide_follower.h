@@ -7,6 +7,8 @@
 
 namespace game {
 
+class ShopItem;
+
 // Does what the first run's tutorials ask, by pointer and keys.
 class GuideFollower {
 public:
@@ -24,7 +26,8 @@ public:
 
 private:
     void Obey(const std::string& step);
-    void BuyTheCheapest();
+    static ShopItem* CheapestOffer();
+    void Buy(ShopItem* offer, int width = 1);
     void TurnWhatWasBought();
 
     GameDriver& game_;
