@@ -140,21 +140,21 @@ TEST_F(Camp, AnAltarNamesTheTokenThatItsWeaponWaitsFor) {
                 ::testing::HasSubstr("Blood Token"));
 }
 
-// Who never wins would look for her in vain.
-TEST_F(Camp, ABrokenAltarSaysThatItsRestorerComesOnlyAfterAVictory) {
+// Whoever looks for her at once does so in vain.
+TEST_F(Camp, ABrokenAltarSaysThatItsRestorerComesOnlyAfterSomeRuns) {
     const auto words = [this] {
         StandAt(Find("SledgeHammerAltar").Get<WeaponStand>());
         return Find("WeaponCard/Pivot/Content/TInfo").TryGetBelow<Label>()->Text();
     };
     StartInCamp(*this);
-    EXPECT_THAT(words(), ::testing::HasSubstr("won a run"));
+    EXPECT_THAT(words(), ::testing::HasSubstr("a few more runs"));
     SavePicture("camp_broken_altar_at_first");
     StartInCamp(*this, {}, [] {
         InRunEventPermanentState progress = InRunEventPersistence::LoadPermanentState();
-        progress.TryRecordVictory(1, 12);
+        progress.TotalBattleStarts = 5;
         InRunEventPersistence::SavePermanentState(progress, false, true);
     });
-    EXPECT_THAT(words(), ::testing::Not(::testing::HasSubstr("won a run")));
+    EXPECT_THAT(words(), ::testing::Not(::testing::HasSubstr("a few more runs")));
 }
 
 TEST_F(Camp, WhatIsLockedCanBeLookedAtButNotEntered) {
@@ -190,6 +190,21 @@ TEST_F(Camp, AClickOnALandThatIsStillAppearingDoesNotCloseTheTeleporter) {
     Click(card);
     Run(0.5);
     EXPECT_TRUE(Find<TeleportPanel>().IsOpen());
+}
+
+TEST_F(Camp, ADifficultyThatAVictoryOpenedIsMarkedUntilSomebodyTurnsToIt) {
+    const auto isMarked = [this] { return TryFind("DifficultyNextButton/NewMark") != nullptr; };
+    for (const int tiers : {0, 1, 2}) {
+        StartInCamp(*this, {}, [tiers] { ASSERT_TRUE(Saves().SetDifficultyUnlockForDebug(tiers, true)); });
+        OpenTeleporter(*this);
+        EXPECT_EQ(isMarked(), tiers > 0) << tiers;
+        SavePicture(Format("run_setup_new_difficulty_{0}", tiers));
+        while (Find("DifficultyNextButton").Get<Button>().IsInteractable()) {
+            EXPECT_TRUE(isMarked());
+            Click(Find("DifficultyNextButton"));
+        }
+        EXPECT_FALSE(isMarked());
+    }
 }
 
 TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {

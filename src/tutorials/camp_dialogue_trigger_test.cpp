@@ -21,7 +21,8 @@ using Guide = CampDialogueTrigger;
 
 class CampGuide : public PlayFixture {
 protected:
-    // With the guided run behind her, and no more than the save holds.
+    // With the guided run behind her, and no more than the save holds. On her first visit she hears of the
+    // altars before she has taken a step.
     void Arrive(FunctionRef<void()> prepare = [] {}) {
         StartAtTitle(*this, {}, true);
         GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
@@ -29,10 +30,12 @@ protected:
         Click(Find("Entries/Start"));
         WaitForScene(*this, TransitionManager::Instance()->campIndex);
         home_ = Place();
+        HearItOut();
     }
     static Vector2 Place() { return PlayerController::MainPlayer()->Transform().Position().XY(); }
     void WalkInto(std::string_view triggerId) {
-        PutPrincessAt(*this, home_);
+        // Where she arrives she already stands before the altars.
+        PutPrincessAt(*this, home_ + Vector2{1.5f, 0});
         for (AreaTrigger* area : World().FindAll<AreaTrigger>())
             if (area->TriggerID() == triggerId)
                 PutPrincessAt(*this, area->Get<Collider>().Bounds().center.XY());
@@ -50,6 +53,7 @@ TEST_F(CampGuide, EachPlaceIsShownOnceForAProfile) {
         {"weapon", "WeaponGuide"}, {"item", "ItemUnlock"}, {"teleport", "TeleportGuide"}};
     Arrive();
     EXPECT_FALSE(Guide::IsItemUnlockInteractionReady());
+    ASSERT_TRUE(Guide::ResetAllAreas());
     for (const auto& [key, triggerId] : areas) {
         SCOPED_TRACE(key);
         WalkInto(triggerId);
@@ -74,14 +78,23 @@ TEST_F(CampGuide, EachPlaceIsShownOnceForAProfile) {
     }
 }
 
-TEST_F(CampGuide, OneThatWasCutShortComesAgain) {
-    // The weapon's flag alone, which the rescues know nothing of.
+// The smith waits for this guide, and everybody else for him.
+TEST_F(CampGuide, WhoGoesStraightToTheGateHasHeardOfTheAltars) {
+    Arrive();
+    EXPECT_TRUE(InRunEventPersistence::LoadPermanentState().CampWeaponGuideCompleted);
+}
+
+TEST_F(CampGuide, AFlagThatTheRescuesKnowNothingOfDoesntCount) {
     Arrive([] {
         MainProgressData patch;
         patch.SetWeaponDialogueTriggered(true);
         SaveManager::Instance()->SaveMainProgressFrom(patch, {MainProgressField::WeaponDialogueTriggered});
     });
-    EXPECT_FALSE(Guide::HasTriggeredArea("weapon"));
+    EXPECT_TRUE(InRunEventPersistence::LoadPermanentState().CampWeaponGuideCompleted);
+}
+
+TEST_F(CampGuide, OneThatWasCutShortComesAgain) {
+    Arrive();
     WalkInto("ItemUnlock");
     Run(2);
     ASSERT_TRUE(Guide::HasTriggeredArea("item"));

@@ -187,8 +187,10 @@ bool WeaponStand::IsRestorerRescued() {
 
 bool WeaponStand::CanMeetRestorer() {
     const InRunEventDefinition* rescue = InRunEventCatalog::GetByNpcId(kRestorer);
-    return IsRestorerRescued() || !rescue ||
-           InRunEventPersistence::LoadPermanentState().TotalVictories() >= rescue->MinimumVictories;
+    if (IsRestorerRescued() || !rescue) return true;
+    const InRunEventPermanentState state = InRunEventPersistence::LoadPermanentState();
+    return state.TotalVictories() >= rescue->MinimumVictories &&
+           state.TotalBattleStarts + 1 >= rescue->EarliestBattleOrdinal;
 }
 
 bool WeaponStand::IsRestorerFunctionUnlocked() {

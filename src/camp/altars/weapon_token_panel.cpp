@@ -184,7 +184,7 @@ void WeaponTokenPanel::ShowRepair(Vector3 position, const WeaponStand* stand) {
                                                : std::pair("AltarRepair_CostReady", kInk);
     std::string text = LocalizationKit::GetLocalizedText(UiTableName, key, {stand->RepairCost()});
     if (!WeaponStand::CanMeetRestorer())
-        text += "\n" + LocalizationKit::GetLocalizedText(UiTableName, "AltarRepair_WinToMeetRestorer");
+        text += "\n" + LocalizationKit::GetLocalizedText(UiTableName, "AltarRepair_PlayToMeetRestorer");
     SetInfoText(TInfo, text, color);
     PlayShowAnimation(position);
 }

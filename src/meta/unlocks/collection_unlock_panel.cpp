@@ -282,9 +282,9 @@ std::string CollectionUnlockPanel::MissingTokenOf(const Entry& entry) const {
     if (!IsWeapons()) return "";
     for (const auto& id : WeaponManager::GetConfiguredTokenSkillIDs(entry.Id))
         if (!TokenUnlockState::IsTokenUnlocked(id))
-            return "\n\n" +
-                   Format(GetUiText("WeaponUnlock_NeedsToken", "还须解锁{0}，公主才能携带。"),
-                          LocalizationKit::GetLocalizedTextOrFallback(TokenNameTable, id + "_Name", id));
+            return "\n\n" + LockedTokenNote(
+                                LocalizationKit::GetLocalizedTextOrFallback(TokenNameTable, id + "_Name", id),
+                                "WeaponUnlock_NeedsToken", "还须解锁{0}，公主才能携带。");
     return "";
 }
 

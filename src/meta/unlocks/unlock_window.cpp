@@ -1,5 +1,7 @@
 #include "meta/unlocks/unlock_window.h"
 
+#include "camp/rescue/in_run_event_catalog.h"
+#include "camp/rescue/in_run_event_persistence.h"
 #include "core/language/localization_kit.h"
 #include "economy/currency_manager.h"
 #include "engine/base/format.h"
@@ -217,7 +219,14 @@ std::string UnlockWindow::MissingTokenNote(std::span<const EItemTag> families, s
         const std::string name = LocalizationKit::GetLocalizedTextOrFallback("Skill", id + "_Name", id);
         names = names.empty() ? name : Format(GetUiText("EitherToken", "{0}或{1}"), names, name);
     }
-    return names.empty() ? "" : Format(GetUiText(key, fallback), names);
+    return names.empty() ? "" : LockedTokenNote(names, key, fallback);
+}
+
+std::string UnlockWindow::LockedTokenNote(const std::string& names, std::string_view key,
+                                          std::string_view fallback) {
+    const std::string note = Format(GetUiText(key, fallback), names);
+    if (InRunEventPersistence::IsNpcRescued(InRunEventCatalog::AntiquarianNpcId)) return note;
+    return note + "\n" + GetUiText("Token_MeetAntiquarian", "古董商可以解锁信物，在对局中也许会遇到他。");
 }
 
 std::string UnlockWindow::NothingLeftText() {

@@ -82,6 +82,9 @@ protected:
     // empty when that is nothing.
     static std::string MissingTokenNote(std::span<const EItemTag> families, std::string_view key,
                                         std::string_view fallback);
+    // The text `key` about a token that is still locked, and who sells it as long as he isn't in the camp.
+    static std::string LockedTokenNote(const std::string& names, std::string_view key,
+                                       std::string_view fallback);
     // Stands where the chosen card's name does once a filter has hidden all.
     static std::string NothingLeftText();
     static std::string EffectTitle(std::int32_t level, std::int32_t maximum);

@@ -52,6 +52,7 @@ public:
                                       ModePreferenceKey = "Teleport.Mode",
                                       DifficultyModePreferenceKey = "Teleport.DifficultyMode",
                                       DifficultyTierPreferenceKey = "Teleport.DifficultyTier",
+                                      SeenDifficultyTierPreferenceKey = "Teleport.SeenDifficultyTier",
                                       CustomDifficultyPreferenceKey = "Teleport.CustomDifficulty";
     static constexpr std::int32_t PureModeMinSelectCount = 6, PureModeMaxSelectCount = 12;
 
@@ -190,6 +191,8 @@ private:
     void RefreshModeButton(ModeButton& parts, const TeleportModeOption& option, bool isChosen);
     void RefreshDifficulty();
     void RefreshDifficultyReward();
+    // A difficulty was opened by a victory, and nobody has turned to it yet.
+    bool HasNewDifficulty() const;
     void TurnDifficultyPage(std::int32_t direction);
 
     // ---- parts and movement (teleport_panel_layout.cpp)
@@ -197,6 +200,8 @@ private:
     void BindReferences();
     void BindButtonEvents();
     void AttachHints();
+    // Hidden, in the upper right corner of what has something new behind it.
+    Ref<SceneObject> MakeNewMark(Button* button, Vector2 offset) const;
     void SetMainPanelInput(bool takesInput);
     void PlayOpen();
     void PlayClose(std::function<void()> onClosed);
@@ -236,7 +241,7 @@ private:
     Ref<Image> bgImage_, difficultyBackground_, difficultyLockImage_;
     Ref<CanvasGroup> mainPanelCanvasGroup_;
     Ref<SceneObject> mainPanelRect_, sceneRect_, sceneCardsRoot_, sceneDescriptionRect_, scenePreviewRoot_,
-        sceneLockedOverlay_, scenePageDotsRoot_, difficultyRect_;
+        sceneLockedOverlay_, scenePageDotsRoot_, difficultyRect_, newDifficultyMark_;
     Ref<Label> sceneTitleText_, sceneDescText_, unlockEffectText_, difficultyText_, difficultyButtonText_,
         difficultyRewardText_, modeDescText_;
     Ref<Button> scenePrevButton_, sceneNextButton_, difficultyButton_, difficultyPrevButton_,

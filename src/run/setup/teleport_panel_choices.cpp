@@ -333,6 +333,9 @@ void TeleportPanel::RefreshModeButton(ModeButton& parts, const TeleportModeOptio
     const std::int32_t wave = GameModeUnlockProgress::RequiredWave(option.GameMode);
     parts.unlockHint =
         !isOpen && wave >= 1 ? TeleportUILocalization::Get("ModeUnlockEndlessHint", "", {wave}) : "";
+    if (const std::int32_t best = modeUnlockProgress_.HighestClearedEndlessWave();
+        best > 0 && !parts.unlockHint.empty())
+        parts.unlockHint += "\n" + TeleportUILocalization::Get("ModeUnlockBestRound", "", {best});
     if (auto* plate = dynamic_cast<Image*>(button.TargetGraphic())) {
         plate->SetOverrideSprite(isChosen ? modeSelectedSprite : nullptr);
         plate->SetColor(isOpen ? Color::White() : kLockedPlate);
@@ -407,8 +410,18 @@ void TeleportPanel::RefreshDifficulty() {
                                                          difficultyOptions_) != currentDifficultyIndex_);
     }
     if (!hasOptions) return;
+    if (Preferences& stored = Preferences::Shared();
+        option.TierIndex > stored.GetInt(SeenDifficultyTierPreferenceKey)) {
+        stored.SetInt(SeenDifficultyTierPreferenceKey, option.TierIndex);
+        stored.Flush();
+    }
+    SetShown(newDifficultyMark_.Get(), HasNewDifficulty());
     RefreshDifficultyReward();
     OnDifficultyChanged.Raise(currentDifficultyIndex_, option);
+}
+
+bool TeleportPanel::HasNewDifficulty() const {
+    return HighestUnlockedTier() > Preferences::Shared().GetInt(SeenDifficultyTierPreferenceKey);
 }
 
 void TeleportPanel::RefreshDifficultyReward() {

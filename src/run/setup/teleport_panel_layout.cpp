@@ -98,21 +98,28 @@ void TeleportPanel::AttachHints() {
     attach(
         difficultyNextButton_.Get(),
         [this] {
-            return difficultyNextButton_->InteractableSelf()
-                       ? ""
-                       : TeleportUILocalization::Get("DifficultyUnlockNextHint", "通关该难度后解锁下一难度");
+            if (!difficultyNextButton_->InteractableSelf())
+                return TeleportUILocalization::Get("DifficultyUnlockNextHint", "通关该难度后解锁下一难度");
+            return HasNewDifficulty() ? TeleportUILocalization::Get("DifficultyNewHint", "") : std::string();
         },
         -10, true);
+    newDifficultyMark_ = MakeNewMark(difficultyNextButton_.Get(), {0, 0});
     for (std::size_t index = 0; index < modeButtons_.size(); ++index) {
         ModeButton& mode = modeButtons_[index];
         attach(mode.button.Get(), [this, index] { return modeButtons_[index].unlockHint; });
-        if (!modeUnlockNoticeTemplate) continue;
-        mode.unlockDot =
-            &Instantiate(*modeUnlockNoticeTemplate, {.parent = &mode.button->Object(), .active = false});
-        RectTransform& dot = mode.unlockDot->Transform().MakeRect();
-        dot.SetAnchors({1, 1}, {1, 1});
-        dot.SetAnchoredPosition({-18, -4});
+        mode.unlockDot = MakeNewMark(mode.button.Get(), {-18, -4});
     }
+}
+
+Ref<SceneObject> TeleportPanel::MakeNewMark(Button* button, Vector2 offset) const {
+    if (!modeUnlockNoticeTemplate || !button) return nullptr;
+    SceneObject& mark =
+        Instantiate(*modeUnlockNoticeTemplate, {.parent = &button->Object(), .active = false});
+    mark.SetName("NewMark");
+    RectTransform& rect = mark.Transform().MakeRect();
+    rect.SetAnchors({1, 1}, {1, 1});
+    rect.SetAnchoredPosition(offset);
+    return &mark;
 }
 
 void TeleportPanel::BindButtonEvents() {
