@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, w
 import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { isAsMade, readNotes, sumOf, writeNotes } from '../lib/notes.mjs';
 import { demandWritable } from '../lib/writable.mjs';
 
 const here = dirname(fileURLToPath(import.meta.url));
@@ -47,15 +48,14 @@ function pageFiles(dir) {
 }
 
 function isUpToDate(stampFile, print, out) {
-  if (!existsSync(stampFile)) return false;
-  const stamp = JSON.parse(readFileSync(stampFile, 'utf8'));
-  return stamp.print === print && stamp.files.every((file) => existsSync(join(out, file)));
+  const stamp = readNotes(stampFile);
+  return stamp.print === print && Object.entries(stamp.files).every(([file, sum]) => isAsMade(join(out, file), sum));
 }
 
 async function compose(options, stampFile, print) {
   const { loadPictures } = await import('./lib/recipes.mjs');
   const { loadPlainTokens } = await import('./lib/plain_tokens.mjs');
-  const { PictureCache, decode, encode, renderSvg } = await import('./lib/raster.mjs');
+  const { PictureCache, encode, renderSvg } = await import('./lib/raster.mjs');
   const { packPages, singlePages, paintPage, describePage } = await import('./lib/atlas.mjs');
 
   const pictures = loadPictures(options.content);
@@ -63,12 +63,12 @@ async function compose(options, stampFile, print) {
 
   const cache = new PictureCache(join(options.out, '.cache', 'pictures'));
   const pages = packPages(pictures);
-  const written = [];
+  const written = {};
   const write = (file, content) => {
     writeFileSync(join(options.out, `${file}.new`), content);
-    written.push(file);
+    written[file] = sumOf(content);
   };
-  const paint = (page) => encode(paintPage(page, (picture) => decode(cache.get(picture))));
+  const paint = (page) => encode(paintPage(page, (picture) => cache.pixelsOf(picture)));
   pages.forEach((page, i) => {
     const name = `atlas_${String(i).padStart(2, '0')}`;
     write(`${name}.png`, paint(page));
@@ -83,11 +83,9 @@ async function compose(options, stampFile, print) {
   write('single.json', `{"pages": [\n${singles.join(',\n')}\n]}\n`);
   // Only now that all went well do the new pages take the place of the old.
   rmSync(stampFile, { force: true });
-  for (const file of written) renameSync(join(options.out, `${file}.new`), join(options.out, file));
-  const isWritten = new Set(written);
-  for (const file of pageFiles(options.out)) if (!isWritten.has(file)) rmSync(join(options.out, file));
-  writeFileSync(`${stampFile}.new`, JSON.stringify({ print, files: written }));
-  renameSync(`${stampFile}.new`, stampFile);
+  for (const file of Object.keys(written)) renameSync(join(options.out, `${file}.new`), join(options.out, file));
+  for (const file of pageFiles(options.out)) if (!(file in written)) rmSync(join(options.out, file));
+  writeNotes(stampFile, { print, files: written });
 
   if (options.sheet) {
     const { drawSheet } = await import('./lib/sheet.mjs');

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { parseJson } from '../lib/json.mjs';
+import { isAsMade, readNotes, sumOf, writeNotes } from '../lib/notes.mjs';
 import { demandWritable } from '../lib/writable.mjs';
 import { renderMusic } from './lib/music.mjs';
 import { renderSound } from './lib/sound.mjs';
@@ -53,14 +54,14 @@ function main() {
   const { content, out } = readOptions();
   const recipes = readRecipes(content);
   const stampFile = join(out, '.made.json');
-  const before = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {};
+  const before = readNotes(stampFile);
   const made = {};
   const tool = toolPrint();
-  for (const [name, { recipe }] of recipes) {
-    made[name] = createHash('sha1').update(tool).update(JSON.stringify(recipe)).digest('hex');
-  }
   const fileOf = (name) => join(out, `${name}.wav`);
-  const missing = [...recipes].filter(([name]) => before[name] !== made[name] || !existsSync(fileOf(name)));
+  for (const [name, { recipe }] of recipes) {
+    made[name] = { print: createHash('sha1').update(tool).update(JSON.stringify(recipe)).digest('hex'), sum: before[name]?.sum };
+  }
+  const missing = [...recipes].filter(([name]) => before[name]?.print !== made[name].print || !isAsMade(fileOf(name), made[name].sum));
   const isWanted = (file) => !file.endsWith('.wav') || recipes.has(file.slice(0, -4));
   const unwanted = existsSync(out) ? readdirSync(out).filter((file) => !isWanted(file)) : [];
   // Whoever only plays may have no right to write here.
@@ -69,12 +70,13 @@ function main() {
   demandWritable(out);
   mkdirSync(out, { recursive: true });
   for (const [name, entry] of missing) {
-    writeFileSync(`${fileOf(name)}.new`, render(name, entry));
+    const wave = render(name, entry);
+    made[name].sum = sumOf(wave);
+    writeFileSync(`${fileOf(name)}.new`, wave);
     renameSync(`${fileOf(name)}.new`, fileOf(name));
   }
   for (const file of unwanted) rmSync(join(out, file));
-  writeFileSync(`${stampFile}.new`, JSON.stringify(made));
-  renameSync(`${stampFile}.new`, stampFile);
+  writeNotes(stampFile, made);
   console.log(`sounds: ${recipes.size}, ${missing.length} made anew`);
 }
 

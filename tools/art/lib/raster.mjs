@@ -22,11 +22,15 @@ export class PictureCache {
     mkdirSync(dir, { recursive: true });
   }
 
+  fileOf({ svg }) {
+    return join(this.dir, `${createHash('sha1').update(svg).digest('hex')}.png`);
+  }
+
   // The picture as a PNG file's bytes.
-  get({ svg, name, file: recipeFile }) {
-    const file = `${createHash('sha1').update(svg).digest('hex')}.png`;
-    this.used.add(file);
-    const path = join(this.dir, file);
+  get(picture) {
+    const { svg, name, file: recipeFile } = picture;
+    const path = this.fileOf(picture);
+    this.used.add(path);
     if (existsSync(path)) return readFileSync(path);
     try {
       const bytes = renderSvg(svg);
@@ -39,9 +43,19 @@ export class PictureCache {
     }
   }
 
+  // A kept picture that was damaged is drawn anew.
+  pixelsOf(picture) {
+    try {
+      return decode(this.get(picture));
+    } catch {
+      rmSync(this.fileOf(picture), { force: true });
+      return decode(this.get(picture));
+    }
+  }
+
   forgetUnused() {
-    for (const file of readdirSync(this.dir)) {
-      if (!this.used.has(file)) rmSync(join(this.dir, file));
+    for (const file of readdirSync(this.dir).map((name) => join(this.dir, name))) {
+      if (!this.used.has(file)) rmSync(file);
     }
   }
 }

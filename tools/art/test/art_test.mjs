@@ -84,6 +84,25 @@ test('only a changed recipe is drawn again, and nothing is written when none cha
   assert.match(build(content, out), /2 pictures .* 1 drawn anew/);
 });
 
+test('whatever a power cut or a bad disk has damaged is made anew, as it was', () => {
+  const out = join(scratch, 'damaged_out');
+  const content = makeContent('damaged', kTowers);
+  build(content, out);
+  const bytesOf = (file) => readFileSync(join(out, file));
+  const pages = ['single.json', 'single/Towers.T_A.png', 'single/Towers.T_B.png'];
+  const whole = pages.map(bytesOf);
+  const kept = readdirSync(join(out, '.cache/pictures')).map((file) => `.cache/pictures/${file}`);
+  const damages = [() => Buffer.alloc(0), (bytes) => bytes.subarray(0, bytes.length / 2), (bytes) => Buffer.alloc(bytes.length)];
+  damages.forEach((damage, i) => {
+    for (const files of [['.cache/stamp.json'], [pages[i], ...kept]]) {
+      for (const file of files) writeFileSync(join(out, file), damage(bytesOf(file)));
+      build(content, out);
+      assert.deepEqual(pages.map(bytesOf), whole, files.join());
+    }
+  });
+  assert.equal(build(content, out), '');
+});
+
 test('a wrong recipe is refused by file, line and name, and the old pages stay', () => {
   const out = join(scratch, 'refused_out');
   build(makeContent('good', kTowers), out);

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
-import { readFileSync, readdirSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { decibelsOf } from '../lib/level.mjs';
 import { renderMusic } from '../lib/music.mjs';
@@ -22,6 +25,28 @@ test('a thump that small speakers swallow is refused until it has overtones', ()
   const thump = (overtones) => renderSound({ decibels: -25, tones: [{ note: [120, 70], decay: 0.3, overtones }] });
   assert.throws(() => thump(0), /lies under 150 hertz/);
   assert.ok(Math.abs(decibelsOf(thump(1)) + 25) < 0.5);
+});
+
+test('notes and sounds that a power cut or a bad disk has damaged are made anew, as they were', () => {
+  const scratch = mkdtempSync(join(tmpdir(), 'sounds-test-'));
+  try {
+    const [content, out] = [join(scratch, 'content'), join(scratch, 'out')];
+    const build = () => execFileSync('node', [new URL('../main.mjs', import.meta.url).pathname, '--content', content, '--out', out], { encoding: 'utf8' });
+    mkdirSync(content);
+    writeFileSync(join(content, 'a.json'), JSON.stringify({ Hit: { decibels: -25, tones: [{ note: 'A4', decay: 0.1 }] } }));
+    build();
+    const whole = readFileSync(join(out, 'Hit.wav'));
+    for (const damage of [() => '', (bytes) => bytes.subarray(0, bytes.length / 2), (bytes) => Buffer.alloc(bytes.length)]) {
+      for (const file of ['.made.json', 'Hit.wav']) {
+        writeFileSync(join(out, file), damage(readFileSync(join(out, file))));
+        assert.match(build(), /1 made anew/);
+        assert.deepEqual(readFileSync(join(out, 'Hit.wav')), whole);
+        assert.equal(build(), '');
+      }
+    }
+  } finally {
+    rmSync(scratch, { recursive: true });
+  }
 });
 
 test('a melody that misses the end of its section is refused', () => {
