@@ -33,7 +33,8 @@ REGISTER_TYPE(CameraController)
     .Field("combatFollowSmoothSharpness", &CameraController::combatFollowSmoothSharpness)
     .Field("combatFollowSnapDistance", &CameraController::combatFollowSnapDistance)
     .Field("combatGridScreenPadding", &CameraController::combatGridScreenPadding)
-    .Field("combatUpperEdge", &CameraController::combatUpperEdge);
+    .Field("combatUpperEdge", &CameraController::combatUpperEdge)
+    .Field("highCombatRound", &CameraController::highCombatRound);
 REGISTER_TYPE(CameraCopy).Field("source", &CameraCopy::source);
 
 namespace {
@@ -104,6 +105,10 @@ void CameraController::SwitchToStandbyCamera() {
 void CameraController::SwitchToCombatCamera() {
     if (auto* framing = combatCamera ? combatCamera->TryGet<FightFraming>() : nullptr)
         framing->SetEnabled(true);
+    const LevelManager* level = LevelManager::TryGetExisting();
+    for (Shot& shot : shots_)
+        if (shot.camera == combatCamera && level && level->Round() + 1 >= highCombatRound)
+            shot.wideSize = shot.narrowSize;
     SwitchToCamera(combatCamera.Get());
     ApplyFixedPerspectiveSetting();
 }

@@ -35,6 +35,8 @@ public:
     // The combat shot's upper edge may always travel this high. The bars lie over the upper row of the
     // picture, and so over whom the princess fights at the field's upper end.
     float combatUpperEdge = 0;
+    // From this round on fights surround the board, and the combat shot is as high on every screen as at 4:3.
+    std::int32_t highCombatRound = 6;
 
     Ref<Camera> MainCamera, UpperCamera;
 

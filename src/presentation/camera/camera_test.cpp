@@ -8,6 +8,7 @@
 #include "presentation/camera/camera_controller.h"
 #include "presentation/camera/screen_aspect_adapter.h"
 #include "presentation/effects/feedback_manager.h"
+#include "run/loop/level_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -20,6 +21,9 @@ class CameraRig : public PlayFixture {
 protected:
     static CameraController& Rig() { return *CameraController::Instance(); }
     static Vector2 Eye() { return Rig().MainCamera->Transform().Position().XY(); }
+    static bool IsShown(Vector2 place) {
+        return std::abs(place.y - Eye().y) < Rig().MainCamera->halfHeight - 0.5f;
+    }
     void Resize(int width, int height) {
         World().Module<Screen>().Window().SetMode(WindowMode::Windowed, {width, height});
         Step(3);
@@ -100,9 +104,6 @@ TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
     Run(2);
     const PlayerController& princess = *PlayerController::MainPlayer();
     const Vector2 home = princess.BodyPosition();
-    const auto isShown = [&](Vector2 place) {
-        return std::abs(place.y - Eye().y) < Rig().MainCamera->halfHeight - 0.5f;
-    };
     const auto walkDown = [&] {
         Find<PlayerController>().TeleportTo(home + Vector2{2, 0});
         Run(2);
@@ -119,14 +120,53 @@ TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
 
     EnemyBase& archer = PutDummy(*this, wall.Transform().Position().XY() + Vector2{0, 3.5f});
     const Vector2 place = archer.Transform().Position().XY();
-    EXPECT_FALSE(isShown(place));
+    EXPECT_FALSE(IsShown(place));
     Run(2.5);
     SavePicture("camera_fight_above");
-    EXPECT_TRUE(isShown(place) && isShown(home) && isShown(DragonUnit().GetPosition()));
+    EXPECT_TRUE(IsShown(place) && IsShown(home) && IsShown(DragonUnit().GetPosition()));
     EXPECT_NEAR(walkDown(), usualWay, 0.3f);
     archer.Recycle();
     Run(5);
     EXPECT_NEAR(Distance(Eye(), rest), 0, 0.05f);
+}
+
+TEST_F(CameraRig, OfAFightOnBothSidesTheBossIsShownAndInLaterRoundsAll) {
+    for (const int round : {1, 8}) {
+        SCOPED_TRACE(round);
+        StartOnOpenBoard(*this);
+        const Vector2 top = PutTower(*this, "T_SapphireWall", {6, 7}).Transform().Position().XY(),
+                      low = PutTower(*this, "T_SapphireWall", {6, 0}).Transform().Position().XY();
+        LevelManager::Instance()->SetRound(round - 1);
+        StartQuietFight(*this);
+        const EnemyBase& archer = PutDummy(*this, low - Vector2{0, 3});
+        Run(3);
+        EXPECT_TRUE(IsShown(archer.Transform().Position().XY()));
+        const EnemyBase& boss = PutEnemy(*this, "B_ShieldHero", top + Vector2{0, 3});
+        Run(3);
+        SavePicture(Format("camera_both_sides_{0}", round));
+        EXPECT_TRUE(IsShown(boss.Transform().Position().XY()));
+        EXPECT_EQ(IsShown(archer.Transform().Position().XY()), round == 8);
+    }
+}
+
+TEST_F(CameraRig, TheSkillButtonsNeverHideThePrincess) {
+    for (const int round : {1, 8}) {
+        SCOPED_TRACE(round);
+        StartOnOpenBoard(*this);
+        LevelManager::Instance()->SetRound(round - 1);
+        StartQuietFight(*this);
+        HoldKey('s');
+        Run(3);
+        HoldKey('d');
+        Run(5);
+        const Vector2 place = PlayerController::MainPlayer()->BodyPosition();
+        const Vector2 buttons = Find("Hud/Active").Transform().TryRect()->WorldCorners()[1].XY();
+        EXPECT_GT(place.x, 11);
+        EXPECT_TRUE(place.x + 0.4f < buttons.x || place.y > buttons.y) << place.x << " " << buttons.x;
+        SavePicture(Format("camera_corner_{0}", round));
+        ReleaseKey('s');
+        ReleaseKey('d');
+    }
 }
 
 // The bars lie over the picture's upper row.
