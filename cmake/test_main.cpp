@@ -33,8 +33,9 @@ std::string WayTo(const engine::Error& failure) {
             unnamed += " " + function.substr(place + 2, function.find(')') - place - 2);
     }
     // What is known is where each call returns to, which may be the next line already.
-    const std::string ask = "llvm-symbolizer-19 -Cfp --no-inlines --adjust-vma=1 -e /proc/" +
-                            std::to_string(getpid()) + "/exe" + unnamed + " 2>/dev/null";
+    const std::string ask =
+        "llvm-symbolizer-19 -Cfp --output-style=GNU --no-inlines --adjust-vma=1 -e /proc/" +
+        std::to_string(getpid()) + "/exe" + unnamed + " 2>/dev/null";
     std::FILE* answer = unnamed.empty() ? nullptr : popen(ask.c_str(), "r");
     std::string text;
     for (std::string& function : way) {
