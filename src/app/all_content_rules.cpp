@@ -2,6 +2,7 @@
 
 #include "app/locked_picture_rules.h"
 #include "app/looked_up_name_rules.h"
+#include "app/record_value_rules.h"
 #include "app/shown_text_rules.h"
 #include "catalog/black_board/catalogue_rules.h"
 #include "catalog/black_board/content_rules.h"
@@ -24,6 +25,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <regex>
 #include <set>
 
 namespace game {
@@ -108,14 +110,29 @@ std::vector<std::string> CheckSounds() {
     return faults;
 }
 
+// Other alphabets come out as question marks.
+std::vector<std::string> CheckEncoding(const ContentFiles& files) {
+    std::vector<std::string> faults;
+    for (const ContentFile* file : files.FindBelow("", "json")) {
+        const std::vector<std::string> lines = Split(ReadTextFile(file->file), "\n");
+        const auto wrong = std::ranges::find_if_not(lines, &IsValidUtf8);
+        if (wrong != lines.end())
+            faults.push_back(Format("{0}:{1}:1: the file must be saved as UTF-8", file->Name(),
+                                    wrong - lines.begin() + 1));
+    }
+    return faults;
+}
+
 // A fault without a line gets the one where the first thing that it names stands in its file, or the file's
 // own name: a record's id.
 std::string WithLine(const ContentFiles& files, const std::string& fault) {
     constexpr std::string_view kFileEnd = ".json: ";
     const std::size_t end = fault.find(kFileEnd);
     const ContentFile* file = end == fault.npos ? nullptr : files.TryFind(fault.substr(0, end), "json");
-    // What is no JSON has told its line already.
-    if (!file || fault.find("(line ") != fault.npos) return fault;
+    if (!file) return fault;
+    // What is no JSON tells its line in its own way.
+    static const std::regex own(R"(\.json: (.*) \(line (\d+), column (\d+)\)\.$)");
+    if (std::regex_search(fault, own)) return std::regex_replace(fault, own, ".json:$2:$3: $1");
     const std::string text = ReadTextFile(file->file), message = fault.substr(end + kFileEnd.size());
     std::vector<std::string> names = Split(message, "'");
     names.push_back(file->path.substr(file->path.rfind('/') + 1));
@@ -134,6 +151,7 @@ std::vector<std::string> CheckAllContent() {
     const ContentFiles& files = GameContent();
     std::vector<std::string> faults = CheckContent(files);
     const std::function<std::vector<std::string>()> checks[] = {
+        [&] { return CheckEncoding(files); },
         [&] { return CheckGameContent(files); },
         [&] { return CheckCatalogue(files, IdsOfTheCode()); },
         [&] { return CheckMechanisms(files); },
@@ -142,6 +160,7 @@ std::vector<std::string> CheckAllContent() {
         &CheckSounds,
         &CheckDifficultyContent,
         &CheckWaves,
+        &CheckRecordValues,
         [&] { return CheckReferences(files); },
         [&] { return CheckLookedUpNames(files); },
         [&] { return CheckLockedPictures(files); },

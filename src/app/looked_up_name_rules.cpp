@@ -39,7 +39,7 @@ public:
         : files_(files), language_(&files), locales_(LocalesWithTexts(files, language_)) {}
 
     std::vector<std::string> Run() {
-        language_.Select(locales_.front());
+        if (!locales_.empty()) language_.Select(locales_.front());
         CheckNames("SO/Obstacles", "EffectOnDestroyID", "particle effect", ParticleEffects());
         CheckNames("SO/SkinSelection", "achievementKey", "achievement", Achievements());
         CheckNames("SO/Maps", "mapId", "land", Lands());
@@ -192,6 +192,7 @@ private:
 
     // A text that only one language lacks is told by another check.
     void RequireText(std::string_view table, const std::string& key) {
+        if (locales_.empty()) return;  // Without a list of languages no text is there, and that is told.
         for (const Locale* locale : locales_) {
             language_.Select(locale);
             if (language_.Find(table, key)) return;

@@ -11,6 +11,7 @@
 #include "engine/language/localized_text.h"
 #include "engine/render/sprite.h"
 
+#include <algorithm>
 #include <set>
 
 namespace game {
@@ -153,22 +154,28 @@ private:
         for (const JsonValue& row : text.Json().Items()) CheckMechanisms(text, row);
     }
 
-    // A text that one language has and another lacks.
     void CheckLanguages() {
-        for (const Locale* locale : locales_)
-            for (const Locale* other : locales_) {
-                if (other == locale) continue;
-                const std::string folder = "Localization/" + locale->code;
-                language_.Select(other);
-                for (const ContentFile* file : files_.FindBelow(folder, "json")) {
-                    const ContentText& text = TextOf(file->path);
-                    const std::string table = file->path.substr(folder.size() + 1);
-                    for (const auto& [key, value] : text.Json().Members())
-                        if (!language_.Find(table, key))
-                            Report(text, value,
-                                   "the text '" + key + "' is missing in " + Path(*other, table));
-                }
-            }
+        if (locales_.empty())
+            faults_.push_back("Localization/locales.json: no language can be read, so the game has no texts");
+        for (const Locale& locale : language_.Locales()) {
+            const std::string folder = "Localization/" + locale.code;
+            for (const ContentFile* file : files_.FindBelow(folder, "json"))
+                CheckTextTable(locale, TextOf(file->path), file->path.substr(folder.size() + 1));
+        }
+    }
+
+    // A text that one language has and another lacks. In one that has only begun nothing is missing, but its
+    // texts may have misspelled keys.
+    void CheckTextTable(const Locale& locale, const ContentText& text, const std::string& table) {
+        for (const auto& [key, value] : text.Json().Members())
+            if (!value.IsText()) Report(text, value, "a text is wanted");
+        for (const Locale* other : locales_) {
+            if (other == &locale) continue;
+            language_.Select(other);
+            for (const auto& [key, value] : text.Json().Members())
+                if (!language_.Find(table, key))
+                    Report(text, value, "the text '" + key + "' is missing in " + Path(*other, table));
+        }
     }
 
     // The texts that labels show, told for the file that asks for them and not for those that contain it.
@@ -222,11 +229,37 @@ std::vector<std::string> CheckGameContent(const ContentFiles& files) {
 }
 
 std::vector<const Locale*> LocalesWithTexts(const ContentFiles& files, const Language& language) {
+    const std::vector<BegunTranslation> begun = BegunTranslations(files, language);
     std::vector<const Locale*> locales;
     for (const Locale& locale : language.Locales())
-        if (locale.fallback.empty() || !files.FindBelow("Localization/" + locale.code, "json").empty())
+        if (std::ranges::count(begun, &locale, &BegunTranslation::locale) == 0 &&
+            (locale.fallback.empty() || !files.FindBelow("Localization/" + locale.code, "json").empty()))
             locales.push_back(&locale);
     return locales;
+}
+
+std::vector<BegunTranslation> BegunTranslations(const ContentFiles& files, const Language& language) {
+    const auto countTexts = [](const ContentFile* table) {
+        return table ? ContentText(*table).Json().Members().size() : 0;
+    };
+    std::vector<BegunTranslation> begun;
+    for (const Locale& locale : language.Locales()) {
+        const std::string own = "Localization/" + locale.code, others = "Localization/" + locale.fallback;
+        if (locale.fallback.empty() || files.FindBelow(own, "json").empty()) continue;
+        BegunTranslation translation{&locale, 0, 0};
+        for (const ContentFile* table : files.FindBelow(others, "json")) {
+            try {
+                const std::size_t texts =
+                    countTexts(files.TryFind(own + table->path.substr(others.size()), "json"));
+                translation.all += countTexts(table);
+                translation.texts += texts;
+            } catch (const Error&) {
+                // The check of all files tells of it.
+            }
+        }
+        if (translation.texts * 10 < translation.all * 9) begun.push_back(translation);
+    }
+    return begun;
 }
 
 }  // namespace game

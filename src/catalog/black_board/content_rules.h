@@ -18,7 +18,14 @@ namespace game {
 // each fault, with file and place; empty when all is well.
 std::vector<std::string> CheckGameContent(const ContentFiles& files);
 
-// All but those that share the texts of their fallback, whose faults would be told twice.
+// A language of which less than nine texts in ten are there. Its fallback has the others.
+struct BegunTranslation {
+    const Locale* locale;
+    std::size_t texts, all;
+};
+std::vector<BegunTranslation> BegunTranslations(const ContentFiles& files, const Language& language);
+
+// All but those, and but those that share the texts of their fallback, whose faults would be told twice.
 std::vector<const Locale*> LocalesWithTexts(const ContentFiles& files, const Language& language);
 
 }  // namespace game

@@ -3,6 +3,7 @@
 #include "catalog/black_board/catalogue_rules.h"
 #include "engine/base/log.h"
 #include "engine/content/content_check.h"
+#include "engine/language/language.h"
 #include "engine/storage/files.h"
 
 #include <gmock/gmock.h>
@@ -71,6 +72,24 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
     EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("Localization/at/"))))
         << "it shares the German texts";
     EXPECT_THAT(CheckContent(GameContent()), Contains(StartsWith("SO/Genes/R_Field.json:2:")));
+}
+
+TEST_F(ContentRulesTest, ATranslationThatHasBegunLacksNothingButMayBeMisspelled) {
+    Write("Localization/locales.json", R"([{"code": "en"}, {"code": "de", "fallback": "en"}])");
+    Write("Localization/en/Tower.json", R"({"A": "a", "B": "b", "C": "c"})");
+    Write("Localization/de/Tower.json", R"({"A": "ah", "Bee": "be"})");
+    SetContentFolders({folder, "build/assets"});
+
+    const std::vector<std::string> faults = CheckGameContent(GameContent());
+    EXPECT_THAT(faults,
+                Contains(HasSubstr("de/Tower.json:1:20: the text 'Bee' is missing in Localization/en")));
+    EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("missing in Localization/de"))));
+    const Language language(&GameContent());
+    const std::vector<BegunTranslation> begun = BegunTranslations(GameContent(), language);
+    ASSERT_EQ(begun.size(), 1u);
+    EXPECT_EQ(begun[0].locale->code, "de");
+    EXPECT_EQ(begun[0].texts, 2u);
+    EXPECT_EQ(begun[0].all, 3u);
 }
 
 TEST_F(ContentRulesTest, TheCatalogueMustHangTogether) {

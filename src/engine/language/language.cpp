@@ -148,8 +148,10 @@ const Language::Tables& Language::TablesOf(const Locale& locale) const {
             const ContentText text(*file);
             Table& table = tables[file->path.substr(folder.size() + 1)];
             for (const auto& [key, value] : text.Json().Members()) {
-                if (!value.IsText()) text.Fail(value, "a text is wanted");
-                table.InsertOrAssign(key, value.AsText());
+                if (value.IsText())
+                    table.InsertOrAssign(key, value.AsText());
+                else
+                    LogError(text.Place(value) + "a text is wanted");
             }
         } catch (const Error& error) {
             LogError(error.Message());

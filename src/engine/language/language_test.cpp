@@ -105,6 +105,15 @@ TEST_F(LanguageTest, ADamagedListOfLanguagesKeepsNobodyWaiting) {
     EXPECT_EQ(log.Count(LogType::Error), 1);
 }
 
+TEST_F(LanguageTest, AWrongEntryCostsNoOtherOfItsTable) {
+    Write("en/Tower", "{\"A_Name\": 5,\n \"B_Name\": \"Wall\"}");
+    LogCapture log;
+    Select("en");
+    EXPECT_EQ(language->Text("Tower", "B_Name"), "Wall");
+    EXPECT_EQ(language->Text("Tower", "A_Name"), "A_Name");
+    EXPECT_TRUE(log.Has(LogType::Error, "Localization/en/Tower.json:1:12: a text is wanted"));
+}
+
 TEST_F(LanguageTest, AListenerThatFailsKeepsTheOthersInformed) {
     LogCapture log;
     int heard = 0;

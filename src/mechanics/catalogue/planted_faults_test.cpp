@@ -101,6 +101,14 @@ constexpr PlantedFault kFaults[] = {
      "\"RequiredRescuedNpcIds\": \"Coook\"", "there is no person 'Coook'"},
     {"Prefabs/Tutorials/FirstFight", "\"Obstacle\"", "\"Obstackle\"",
      "there is no tutorial text 'Obstackle'"},
+    // Numbers that can't be.
+    {"SO/Towers/T_Pistol", "\"Hp\": ", "\"Hp\": -", "T_Pistol.json:5:3: 'Hp' is -20, and must be at least 1"},
+    {"SO/Towers/T_ArcPrism", "\"BuyCost\": ", "\"BuyCost\": -", "T_ArcPrism.json: 'BuyCost' is -"},
+    {"SO/Towers/T_AK47", "\"AttackSpeed\": ", "\"AttackSpeed\": -",
+     "T_AK47.json: 'AttackSpeed' must be above 0"},
+    {"SO/EnemySpawn/Waves/Wave_05", "\"Count\": ", "\"Count\": -", "Wave_05.json: '"},
+    {"SO/Towers/T_ArcaneFissionBlaster", "\"LinkEffectTargetMask\": 15", "\"LinkEffectTargetMask\": 5",
+     "T_ArcaneFissionBlaster.json: 'TagParams' say what charms beside it add"},
     // Out of reach, and recipes.
     {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false",
      "no run can obtain 'P_CrownofGuns'"},
@@ -144,6 +152,20 @@ TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
         EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault.told)));
 }
 
+TEST_F(PlantedFaults, WithoutLanguagesAllElseIsCheckedAndTold) {
+    WriteFile(copy / "Localization/locales.json", R"([{"code": "en"} {"code": "zh-Hans"}])");
+    WriteFile(copy / "SO/EnemySpawn/Level/Level_1.json",
+              R"({"class": "EnemySpawnDataPerLevel", "Waves": []})");
+    SetContentFolders({copy, "build/assets"});
+    ForgetLoadedAssets();
+
+    const LogCapture quiet;
+    const std::vector<std::string> told = CheckAllContent();
+    for (const char* fault : {"Localization/locales.json:1:17: Unexpected character '{' in JSON",
+                              "Level_1.json:1:37: 'Waves' is empty: the level is won at once"})
+        EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault)));
+}
+
 TEST_F(PlantedFaults, AFileThatCannotBeReadIsToldOnceAndEndsNothing) {
     WriteFile(copy / "SO/Towers/T_AK47.json", R"({"class": "TowerDataSO" "ID": "T_AK47"})");
     // The title contains it.
@@ -153,8 +175,7 @@ TEST_F(PlantedFaults, AFileThatCannotBeReadIsToldOnceAndEndsNothing) {
 
     const LogCapture quiet;
     const std::vector<std::string> told = CheckAllContent();
-    for (const char* fault :
-         {"SO/Towers/T_AK47.json: Unexpected character '\"' in JSON (line 1, column 25).", "'Lost'"})
+    for (const char* fault : {"SO/Towers/T_AK47.json:1:25: Unexpected character '\"' in JSON", "'Lost'"})
         EXPECT_EQ(std::ranges::count_if(
                       told, [&](const std::string& line) { return line.find(fault) != line.npos; }),
                   1)
