@@ -94,7 +94,8 @@ bool ShopGridUnit::CollectPrice() const {
 void ShopGridUnit::OnOverlayMouseUp() {
     // A click lifts what stands on the board or lies in the tray. Who tries it here learns how to buy; a tap
     // only reads.
-    const bool isMereClick = _pressing && !_dragPicked && !_touchPress && unit_moves::IsShopPhase();
+    const bool isMereClick =
+        _pressing && !_dragPicked && !_touchPress && !IsPressDragged() && unit_moves::IsShopPhase();
     GridUnit::OnOverlayMouseUp();
     if (!isMereClick) return;
     if (!CanBeBought()) return Pick();

@@ -724,6 +724,52 @@ TEST_F(Dragging, AHandThatMovesOnWithinTheFrameStillPicksAndDropsWhereItPressed)
     EXPECT_EQ(CellsHeldBy(unit), (std::vector<Vector2Int>{{9, 3}}));
 }
 
+// At few frames a second, press and release are all that the game sees of it.
+TEST_F(Dragging, AQuickDragWithinOneFrameMovesStoresAndBuys) {
+    StartOnOpenBoard(*this);
+    CoinManager::Instance()->SetCoin(50);
+    const auto drag = [&](const Aim& from, const Aim& to, bool isByFinger) {
+        const Vector2 start = from.Pixel(World()), end = to.Pixel(World());
+        if (isByFinger) {
+            using enum TouchInput::Kind;
+            for (const auto& [kind, place] : {std::pair(Begin, start), {Move, end}, {End, end}})
+                Input::Shared().Push(TouchInput{1, kind, place});
+        } else {
+            MoveTo(from);
+            Input::Shared().Push(KeyInput{key::kMouse0, true});
+            Input::Shared().Push(PointerInput{end});
+            Input::Shared().Push(KeyInput{key::kMouse0, false});
+        }
+        StepFor(0.25);
+        Settle();
+        return Hand().IsHoldingUnit();
+    };
+    for (const bool isByFinger : {false, true}) {
+        SCOPED_TRACE(isByFinger ? "by finger" : "by mouse");
+        GridUnit& unit = PutUnit(*this, "T_Pistol", {1, 1});
+        Settle();
+        EXPECT_FALSE(drag(unit, AimAtCell({9, 3}), isByFinger));
+        EXPECT_EQ(CellsHeldBy(unit), (std::vector<Vector2Int>{{9, 3}}));
+        EXPECT_FALSE(drag(unit, Tray(), isByFinger));
+        ASSERT_EQ(Stored().size(), 1u);
+        Run(1);
+        EXPECT_FALSE(drag(*Stored().front(), AimAtCell({1, 1}), isByFinger));
+        EXPECT_TRUE(Stored().empty());
+
+        StockShop(*this, {"T_AK47"});
+        EXPECT_FALSE(drag(*ShopSlotAt(0).ShopItem(), AimAtCell({1, 3}), isByFinger));
+        const GridUnit* bought = UnitOnCell({1, 3});
+        ASSERT_EQ(GridUnitManager::GetUnitID(bought), "T_AK47");
+        for (const Vector2Int cell : {Vector2Int{1, 1}, {1, 3}}) {
+            GridUnit& old = *UnitOnCell(cell);
+            GridUnitManager::Instance()->UnregisterUnitFromGridTile(&old);
+            old.Destroy();
+        }
+        Settle();
+    }
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
 TEST_F(Dragging, AFingerMovesAUnitToo) {
     StartOnOpenBoard(*this);
     GridUnit& unit = PutUnit(*this, "P_Spring", {1, 1});

@@ -102,6 +102,8 @@ public:
     bool CanBePicked() const { return !isPicked && CanEnterPickInputState(false); }
     virtual void Pick();
     virtual void ClickPick();
+    // For a press that began on another picture of the unit, which has since been dragged.
+    void PickByDrag(Vector3 pressScreenPosition);
     void ForcePickForDebug();
     void BeginPickInteraction(bool clickFollowMode);
     // Lets the placeholder resolve the drop. Nothing happens to a unit that isn't picked.
@@ -135,6 +137,8 @@ public:
 
 protected:
     SpriteRenderer* ResolveUnitSpriteRenderer() const;
+    // Whether the pointer has gone far enough since the press for a drag.
+    bool IsPressDragged() const;
 
     bool settingCrossCusor = false;
     bool _pressing = false, _touchPress = false, _dragPicked = false, _longPressHolding = false;
@@ -150,6 +154,7 @@ private:
     bool IsPlainUnit() const;
     bool ShowsLinksWhenHovered() const;
     float PointerTravel() const;
+    void BeginDrag();
     bool IsReleaseMeantForDrop();
 
     // Since the unit was picked up, a press or a release has gone to a window.

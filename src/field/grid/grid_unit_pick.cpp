@@ -137,6 +137,25 @@ float GridUnit::PointerTravel() const {
     return Distance(InputHelper::InputPosition(), _pressStartScreenPos);
 }
 
+bool GridUnit::IsPressDragged() const {
+    const float slop = _touchPress ? InputHelper::TouchSlop(World().Module<Screen>().Size()) : 0;
+    return PointerTravel() >= std::max(dragStartDistanceThreshold, slop);
+}
+
+void GridUnit::BeginDrag() {
+    _dragPicked = true;
+    _longPressHolding = false;
+    SayIfTheFightHoldsIt(*this);
+    Pick();
+}
+
+void GridUnit::PickByDrag(Vector3 pressScreenPosition) {
+    _pressing = _dragPicked = true;
+    _touchPress = InputHelper::IsTouchInUse();
+    _pressStartScreenPos = pressScreenPosition;
+    Pick();
+}
+
 void GridUnit::OnOverlayMouseDown() {
     if (IsSuppressed(Clock()) || !CanEnterPickInputState(true)) return;
     if (!IsGameplayInputEnabled()) return SayIfItIsTooEarly(*this);
@@ -152,21 +171,17 @@ void GridUnit::OnOverlayMouseOver() {
     if (IsSuppressed(Clock()) || isButtonIdle) return ResetMouseState();
     if (!_pressing || _dragPicked || isPicked) return;
 
-    float threshold = dragStartDistanceThreshold;
-    if (_touchPress) threshold = std::max(threshold, InputHelper::TouchSlop(World().Module<Screen>().Size()));
-    if (PointerTravel() >= threshold) {
-        _dragPicked = true;
-        _longPressHolding = false;
-        SayIfTheFightHoldsIt(*this);
-        Pick();
-    } else if (InputHelper::HeldSeconds() >= longPressDuration) {
+    if (IsPressDragged())
+        BeginDrag();
+    else if (InputHelper::HeldSeconds() >= longPressDuration)
         _longPressHolding = true;
-    }
 }
 
 void GridUnit::OnOverlayMouseUp() {
     if (IsSuppressed(Clock())) return ResetMouseState();
     if (!CanEnterPickInputState(false) || !IsGameplayInputEnabled()) return;
+    // At few frames a second, press and release may be all that is seen of a quick drag.
+    if (_pressing && !_dragPicked && !isPicked && IsPressDragged()) BeginDrag();
     const bool wasPressing = std::exchange(_pressing, false);
     const bool wasLongPress = std::exchange(_longPressHolding, false);
     if (!wasPressing || isClickFollowMode) return;

@@ -80,8 +80,11 @@ private:
 
 void GridUnitPlaceHolder::OnPlace(GridUnit* unit) {
     if (!isSelected || !unit || selectedUnit != unit) return;
-    // The release comes before this frame's following: the drop belongs where the pointer is now.
+    // The release comes before this frame's following: the drop belongs where the pointer is now, and not
+    // where the copy has got to.
     simulateMouse->Transform().SetPosition(modifiedMousePos());
+    UpdateDragUnitPos();
+    dragUnit->SetPosition(targetPos);
     const Vector2 position = unit->GetPosition();
     const int turns = unit->GetRotationTimes();
     try {
