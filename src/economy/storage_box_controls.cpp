@@ -11,6 +11,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "field/obstacles/obstacle_placement_rules.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/mechanical_seed_runtime.h"
 #include "ui/widgets/motion/mobile_side_hint_layout.h"
@@ -32,7 +33,9 @@ void StorageBoxMagnet::StoreAllItems() {
     const auto collect = [&](const auto& entities) {
         for (const auto& entity : entities) {
             GridUnit* unit = entity && !entity->IsDead() ? entity->template TryGet<GridUnit>() : nullptr;
+            // A survivor keeps her gun: who builds the board anew would begin the fight without one.
             if (unit && unit->UnitType() != GridUnitType::Basement &&
+                !SurvivorWeaponSlot::IsHeld(&unit->Object()) &&
                 !ObstaclePlacementRules::IsMovementBlocked(unit))
                 solution.popUnits.emplace_back(unit);
         }

@@ -8,7 +8,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
-#include "field/grid/grid_unit_manager.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/link_manager.h"
 #include "skills/new_meta_skill_helpers.h"
 
@@ -56,11 +56,8 @@ bool SkillUtils::AreGridUnitsAdjacent(GridUnit* a, GridUnit* b) {
 }
 
 std::int32_t SkillUtils::CountAdjacentUnitsWithTag(GridUnit* origin, EItemTag tag) {
-    std::vector<GridUnit*> neighbours;
-    for (const Vector2Int cell : GridUnitManager::GetMapGridPosList(origin))
-        for (const Vector2Int step :
-             {Vector2Int{-1, 0}, Vector2Int{1, 0}, Vector2Int{0, 1}, Vector2Int{0, -1}})
-            TryCollectAdjacentUnit(cell + step, origin, neighbours);
+    if (!origin) return 0;
+    const auto neighbours = PocketDimensionAdjacency::GetNeighborUnits(&origin->Object());
     return static_cast<std::int32_t>(std::ranges::count_if(
         neighbours, [&](const GridUnit* unit) { return IsLivingItemWithTag(*unit, tag); }));
 }

@@ -19,10 +19,9 @@
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
-#include "field/grid/grid_map_manager.h"
-#include "field/grid/grid_map_path_finder.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "skills/missing_skill_runtime.h"
 #include "skills/new_meta_skill_runtime.h"
 #include "skills/services/camp_food_service.h"
@@ -206,9 +205,8 @@ void LaserTowerBinding::RemoveCoinAttackSource() {
 
 void LaserTowerBinding::RefreshAdjacentRecipients() {
     adjacentRecipients_.clear();
-    const GridMapManager* board = GridMapManager::TryGetExisting();
-    if (!tower_ || !tower_->gridUnit || !board || !board->PathFinder()) return;
-    for (const GridUnit* unit : board->PathFinder()->FindNeighborUnits(tower_->gridUnit.Get())) {
+    if (!tower_) return;
+    for (const GridUnit* unit : PocketDimensionAdjacency::GetNeighborUnits(&tower_->Object())) {
         auto* item = unit && unit->UnitType() != GridUnitType::Basement ? unit->TryGet<FieldItem>() : nullptr;
         if (item && item != tower_.Get() && std::ranges::count(adjacentRecipients_, Ref(item)) == 0)
             adjacentRecipients_.emplace_back(item);

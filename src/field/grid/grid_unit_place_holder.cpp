@@ -149,7 +149,8 @@ void GridUnitPlaceHolder::OnPick(GridUnit* unit) {
     dragCellsGroup->Init(*Ref(unit->CellsGroup()));
     dragCellsGroup->SetTarget(&simulateMouse->Transform(), dragUnit.Get());
 
-    _mouseOffsetTarget = mouseOffset = ScreenToWorld(unit->GrabScreenPosition()) - unit->GetPosition();
+    grip_ = ScreenToWorld(unit->GrabScreenPosition()) - unit->GetPosition();
+    _mouseOffsetTarget = mouseOffset = grip_;
     _lerpingOffset = false;
     if (InputHelper::GetInput()) ApplyFingerOffsetToTarget();
     startPos = targetPos = lastMousePosition = modifiedMousePos();

@@ -100,6 +100,8 @@ public:
     bool CheckCanSell() const;
     bool CheckCanStore() const;
     bool CheckCanCombine() const;
+    // In survivor mode: a release would put the held gun into her hands.
+    bool IsAimedAtPrincess() const;
     // Whom a release would combine the held unit with; null when it wouldn't combine.
     CombinableUnit* FindCombinationPartner() const;
     GridUnit* FindCoatingTargetFromDrag() const;
@@ -152,8 +154,7 @@ private:
     bool CheckAllCellsCanPlaceAsNormal();
     bool CheckAllCellsCanPlaceAsObstacle();
     void ResetCanPlaceColor();
-    // In survivor mode: a release would put the held gun into her hands.
-    bool IsAimedAtPrincess() const;
+    bool IsOverItsOwnTiles() const;
     bool IsObstacleCleanerHeld() const;
     std::vector<GridTile*> GetOverlayTiles(const GridCellsGroup& footprint) const;
     std::vector<GridUnit*> GetOverlayUnits(const GridCellsGroup& footprint) const;
@@ -176,6 +177,7 @@ private:
     void RecoverHeldUnit(Vector2 position, int turns);
     void HandleReject();
     void HandlePlaceFailed();
+    void ReturnHeldUnit();
     void RestoreFailedPlacement(Vector2 position, int steps);
     bool TryHandlePlaceOverlayProcess();
     void MoveHeldUnitToAnchor();
@@ -210,6 +212,8 @@ private:
     Vector3 lastDraggedRecipeWorldPosition;
 
     Vector2 mouseOffset, _mouseOffsetTarget;
+    // The point by which the player holds the unit, from its middle.
+    Vector2 grip_;
     bool _lerpingOffset = false;
     Vector2 lastMousePosition, dragVelocity;
     Vector3 dragRotationDelta;

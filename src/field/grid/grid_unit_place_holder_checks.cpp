@@ -99,12 +99,22 @@ Vector2 GridUnitPlaceHolder::GetSnappedCenter() const {
     return dragCellsGroup->Center();
 }
 
+// Turned or not. The square above her may lie over them, and a gun that is put back there isn't meant for
+// her.
+bool GridUnitPlaceHolder::IsOverItsOwnTiles() const {
+    const GridMapManager* board = GridMapManager::TryGetExisting();
+    Vector2Int cell;
+    if (!board || !board->TryWorldPosToGridPosNoClamp(modifiedMousePos() + grip_, cell)) return false;
+    return std::ranges::find(startTiles, board->GetTileByGridPos(cell), &Ref<GridTile>::Get) !=
+           startTiles.end();
+}
+
 // What she can't hold is dropped as if she weren't there.
 bool GridUnitPlaceHolder::IsAimedAtPrincess() const {
     const SurvivorWeaponSlot* slot =
         SurvivorWeaponSlot::IsSurvivorMode() ? SurvivorWeaponSlot::Current() : nullptr;
     return slot && slot->CanEquip(GridUnitManager::GetUnitID(selectedUnit.Get())) &&
-           slot->IsPointerOverPlayer();
+           slot->IsPointerOverPlayer() && !IsOverItsOwnTiles();
 }
 
 bool GridUnitPlaceHolder::IsObstacleCleanerHeld() const {

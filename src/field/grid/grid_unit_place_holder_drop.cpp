@@ -221,7 +221,10 @@ void GridUnitPlaceHolder::HandleSell() {
 
 void GridUnitPlaceHolder::HandleStore() {
     // An item that came out of the box goes back by its own answer to the failure.
-    if (selectedUnit->TryGet<StorageBoxItem>()) return HandlePlaceFailed();
+    if (selectedUnit->TryGet<StorageBoxItem>()) {
+        if (SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current()) slot->LetGo();
+        return ReturnHeldUnit();
+    }
     ClearTargets();
     const Vector2 position = selectedUnit->GetPosition();
     const int steps = GetSignedRotateSteps();
@@ -340,6 +343,12 @@ void GridUnitPlaceHolder::HandleReject() {
 }
 
 void GridUnitPlaceHolder::HandlePlaceFailed() {
+    const Ref<GridUnit> unit = selectedUnit;
+    ReturnHeldUnit();
+    if (SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current()) slot->TakeBack(unit.Get());
+}
+
+void GridUnitPlaceHolder::ReturnHeldUnit() {
     ClearTargets();
     if (selectedUnit && selectedUnit->UnitType() == GridUnitType::Basement)
         for (const Ref<GridTile>& tile : startTiles) ClearForReturn(*tile, *selectedUnit);

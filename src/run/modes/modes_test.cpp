@@ -1,4 +1,5 @@
 #include "catalog/black_board/game_black_board.h"
+#include "core/language/content_variant_localization.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_grid_unit.h"
@@ -50,6 +51,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 #include "testing/play_units.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_views.h"
@@ -313,6 +315,11 @@ TEST_F(Modes, TheFirstSurvivorRunExplainsItself) {
     std::vector<std::string> read;
     while (Run(1.2), read.size() < 10 && !step().empty()) {
         read.push_back(step());
+        for (const char* code : {"zh-Hans", "en"}) {
+            ContentVariantLocalization::ApplyPlayerLanguage(Language::Shared().FindLocale(code));
+            Step(3);
+            EXPECT_EQ(DescribeTextFaults(Find<TutorialPopupUI>().Object()), "") << step() << ", " << code;
+        }
         // The player must see whom they are about, and where a gun can be dropped.
         const engine::Transform& popup = Find<TutorialPopupUI>().Transform();
         for (const Vector3& place : {Princess().VisualCenterPosition(), Slot().HintPosition()})

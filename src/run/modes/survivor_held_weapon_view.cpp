@@ -140,6 +140,24 @@ Vector3 SurvivorHeldWeaponView::MuzzlePosition() const {
     return visualPivot_ ? visualPivot_->PointToWorld(muzzleLocalPosition_) : Transform().Position();
 }
 
+bool HeldGunOutline::Covers(Vector2 place) const {
+    // She may have been moved a little since.
+    constexpr float kMargin = 0.1f;
+    const auto isWithin = [&](Vector2 half) {
+        const float length = half.Length();
+        return std::abs(Dot(place - center, half)) <= length * (length + kMargin);
+    };
+    return isWithin(halfWidth) && isWithin(halfHeight);
+}
+
+HeldGunOutline SurvivorHeldWeaponView::OutlineFrom(Vector2 princess) const {
+    const SpriteRenderer& body = *tower_->gridUnit->SR();
+    const Vector2 half = body.Sprite()->Size() / 2;
+    return {.center = body.Transform().Position().XY() - princess,
+            .halfWidth = body.Transform().VectorToWorld({half.x, 0, 0}).XY(),
+            .halfHeight = body.Transform().VectorToWorld({0, half.y, 0}).XY()};
+}
+
 void SurvivorHeldWeaponView::OnOverlayMouseDown() {
     if (SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current()) slot->BeginHeldWeaponPress(tower_.Get());
 }

@@ -15,6 +15,15 @@ class PlayerController;
 class TowerAttackSolverBase;
 class TowerBase;
 
+// Where a gun is drawn in the princess's hands, as seen from her.
+struct HeldGunOutline {
+    Vector2 center;
+    // Along its sides, which turn with her aim.
+    Vector2 halfWidth, halfHeight;
+
+    bool Covers(Vector2 place) const;
+};
+
 // How a tower looks in the princess's hands: it circles her on the side of its aim, and stays the right way
 // up. The pictures of guns point to the right.
 class SurvivorHeldWeaponView : public Component, public IOverlayMouseInputListener {
@@ -26,6 +35,7 @@ public:
     // It turns at most once a frame, and only in a fight.
     void Tick(bool isInCombat, float deltaTime);
     Vector3 MuzzlePosition() const;
+    HeldGunOutline OutlineFrom(Vector2 princess) const;
     float AttackRangePadding() const { return (MuzzlePosition() - Transform().Position()).XY().Length(); }
 
     void OnDisable() override;

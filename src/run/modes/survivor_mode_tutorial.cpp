@@ -1,7 +1,6 @@
 #include "run/modes/survivor_mode_tutorial.h"
 
 #include "catalog/black_board/game_black_board.h"
-#include "core/language/localization_kit.h"
 #include "engine/registry/register.h"
 #include "engine/storage/preferences.h"
 #include "run/loop/level_manager.h"
@@ -24,10 +23,6 @@ constexpr struct {
 // Right of the dragon: she starts at his left, and the popups speak of her and of the square above her.
 constexpr Vector2 kPopupPosition{246, 210};
 constexpr float kPopupWidth = 520;
-
-std::string TextOf(std::string_view name) {
-    return LocalizationKit::GetLocalizedText("Tutorial", "Survivor_" + std::string(name));
-}
 
 }  // namespace
 
@@ -86,8 +81,8 @@ void SurvivorModeTutorial::Start() {
     for (const auto& [name, textKey] : kSteps) {
         const auto trigger = std::make_shared<ManualTrigger>();
         const auto popup = std::make_shared<PopupModule>();
-        popup->ConfigurePopup(TextOf("Title"), TextOf(textKey), name != kEquipStep, kPopupPosition,
-                              kPopupWidth);
+        popup->ConfigurePopup({}, {}, name != kEquipStep, kPopupPosition, kPopupWidth);
+        popup->SetContentKeys("Survivor_Title", "Survivor_" + std::string(textKey));
         popup->OnButtonClicked.Add(this, [trigger] { trigger->TriggerManually(); });
         phase.steps.push_back({std::string(name), trigger, {popup}, {}});
     }

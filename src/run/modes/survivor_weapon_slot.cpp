@@ -10,6 +10,7 @@
 #include "economy/shop_grid_unit.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
 #include "engine/base/numbers.h"
 #include "engine/bodies/collider.h"
 #include "engine/content/assets.h"
@@ -298,20 +299,37 @@ void SurvivorWeaponSlot::BeginHeldWeaponPress(TowerBase* tower) {
 
 void SurvivorWeaponSlot::HandlePendingPress() {
     if (!pressedHeldTower_) return;
-    const auto pointer = PointerInWorld(World());
-    if (!pointer || pressedHeldTower_.Get() != HeldTower() || !CanDragHeldWeapon() ||
-        !GameplayInputGate::PrimaryPointerHeld()) {
-        pressedHeldTower_ = nullptr;
-        return;
-    }
     const float slop =
         InputHelper::IsTouchInUse() ? InputHelper::TouchSlop(World().Module<Screen>().Size()) : kDragPixels;
-    if (GameplayInputGate::GetPrimaryPointerDistanceFrom(heldPressScreenPosition_) < slop) return;
-    pressedHeldTower_ = nullptr;
+    const bool isDragged = GameplayInputGate::GetPrimaryPointerDistanceFrom(heldPressScreenPosition_) >= slop;
+    const bool isHeld = GameplayInputGate::PrimaryPointerHeld();
+    if (isHeld && !isDragged && pressedHeldTower_.Get() == HeldTower() && CanDragHeldWeapon()) return;
+    const bool isSameGun = std::exchange(pressedHeldTower_, nullptr).Get() == HeldTower();
+    // At few frames a second, press and release may be all that is seen of a quick drag.
+    const bool isLetGo = GameplayInputGate::PrimaryPointerUpThisFrame() && !InputHelper::WasInputTaken();
+    if (!isSameGun || !isDragged || !(isHeld || isLetGo) || !CanDragHeldWeapon()) return;
+    LiftHeldWeapon();
+    if (isLetGo && liftedGun_) liftedGun_->Place();
+}
+
+// At once, so that no release can come before the gun hangs on the pointer.
+void SurvivorWeaponSlot::LiftHeldWeapon() {
+    const Camera* camera = World().Module<Cameras>().Main();
+    if (!camera) return;
+    const Vector2 grip = camera->ScreenToWorld(heldPressScreenPosition_).XY();
+    const HeldGunOutline outline = heldView_->OutlineFrom(player_->VisualCenterPosition().XY());
     StorageBoxController& storage = *StorageBoxController::TryGetExisting();
     const auto transition = storage.BeginUnitTransition();
-    if (storage.StoreAndPick(heldTower_->gridUnit.Get(), Vector3{pointer->x, pointer->y, 0}))
-        ForgetHeldTower();
+    const StorageBoxItem* item = storage.Store(heldTower_->gridUnit.Get(), Vector3(grip));
+    if (!item) return;
+    ForgetHeldTower();
+    liftedFrom_ = outline;
+    liftedGun_ = item->GridUnit();
+    liftedGun_->PickByDrag(heldPressScreenPosition_);
+}
+
+void SurvivorWeaponSlot::TakeBack(GridUnit* unit) {
+    if (unit && std::exchange(liftedGun_, nullptr) == unit) TryEquip(unit);
 }
 
 // ---- the square above her
@@ -332,8 +350,10 @@ bool SurvivorWeaponSlot::IsPointerOverPlayer() const {
 
 bool SurvivorWeaponSlot::IsOverPlayer(Vector2 place) const {
     const Vector2 fromHint = place - HintPosition().XY();
-    return (place - player_->VisualCenterPosition().XY()).Length() <= kPlayerDropRadius ||
-           (std::abs(fromHint.x) <= kHintHalfSize && std::abs(fromHint.y) <= kHintHalfSize);
+    const Vector2 fromHer = place - player_->VisualCenterPosition().XY();
+    return fromHer.Length() <= kPlayerDropRadius ||
+           (std::abs(fromHint.x) <= kHintHalfSize && std::abs(fromHint.y) <= kHintHalfSize) ||
+           (liftedGun_ && liftedGun_ == DraggedUnit() && liftedFrom_.Covers(fromHer));
 }
 
 // It looks like a chunk that can be opened.
@@ -349,7 +369,7 @@ void SurvivorWeaponSlot::RefreshEquipHint() {
         IsIn(LevelState::Shop) && DraggedUnit() && CanEquip(GridUnitManager::GetUnitID(DraggedUnit()));
     if (isWanted && !equipHint_) CreateEquipHint();
     if (!equipHint_) return;
-    const bool isAimedAt = isWanted && IsPointerOverPlayer();
+    const bool isAimedAt = isWanted && GridUnitPlaceHolder::TryGetExisting()->IsAimedAtPrincess();
     equipHint_->SetEnabled(isWanted);
     equipHint_->Transform().SetPosition(HintPosition());
     equipHint_->SetSprite(isAimedAt ? hintHighlight_ : hintNormal_);

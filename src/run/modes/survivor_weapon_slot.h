@@ -53,6 +53,11 @@ public:
     bool IsOverPlayer(Vector2 place) const;
     bool CanDragHeldWeapon() const;
     void BeginHeldWeaponPress(TowerBase* tower);
+    // The end of a drag that began in her hand and has found no other place: she holds the gun again. Nothing
+    // happens with any other unit.
+    void TakeBack(GridUnit* unit);
+    // The gun that was lifted out of her hand stays where it is now.
+    void LetGo() { liftedGun_ = nullptr; }
 
     // The locked target once more lets go of it.
     void SetTarget(SceneObject* target);
@@ -68,6 +73,7 @@ private:
     void FollowPlayer();
     void ForgetHeldTower();
     void HandlePendingPress();
+    void LiftHeldWeapon();
     void CheckTargetLock();
     void RefreshEquipHint();
     void CreateEquipHint();
@@ -78,6 +84,9 @@ private:
     // A press that may become a drag.
     Ref<TowerBase> pressedHeldTower_;
     Vector3 heldPressScreenPosition_;
+    // From her hand into the player's. Let go where it was drawn, it is hers again.
+    Ref<GridUnit> liftedGun_;
+    HeldGunOutline liftedFrom_;
     Ref<SpriteRenderer> equipHint_;
     Ref<HoverTargetArrow> equipArrow_;
     Ref<Sprite> hintNormal_, hintHighlight_;

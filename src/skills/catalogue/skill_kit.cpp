@@ -8,7 +8,6 @@
 #include "engine/base/random.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/grid/grid_map_manager.h"
-#include "field/grid/grid_map_path_finder.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
@@ -16,6 +15,7 @@
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/weight/weight_manager.h"
 #include "meta/achievement_events.h"
 #include "run/modes/survivor_weapon_slot.h"
@@ -163,10 +163,8 @@ EnemySnapshot::EnemySnapshot() {
 }
 
 std::vector<FieldItem*> NeighboursOf(const FieldItem& item) {
-    GridMapManager* map = GridMapManager::TryGetExisting();
     std::vector<FieldItem*> neighbours;
-    if (!map || !map->PathFinder() || !item.gridUnit) return neighbours;
-    for (const GridUnit* unit : map->PathFinder()->FindNeighborUnits(item.gridUnit.Get()))
+    for (const GridUnit* unit : PocketDimensionAdjacency::GetNeighborUnits(&item.Object()))
         if (FieldItem* neighbour = unit ? unit->Object().TryGet<FieldItem>() : nullptr;
             Helpers::IsOnField(neighbour))
             neighbours.push_back(neighbour);

@@ -257,6 +257,13 @@ void PopupModule::ConfigurePopup(std::string title, std::string content, bool co
     constrainToCanvas = true;
 }
 
+void PopupModule::SetContentKeys(std::string titleKey, std::string contentKey) {
+    localizedTitle = std::move(titleKey);
+    localizedContent = std::move(contentKey);
+    localizedButtonText = "Confirm";
+    forceRawText_ = false;
+}
+
 void PopupModule::Initialize(const TutorialContext& context) {
     Module::Initialize(context);
     table_ = context.Config ? context.Config->localizationTableName : "";

@@ -115,6 +115,8 @@ public:
     void SetContent(std::string title, std::string content);
     // For tutorials that are built in code.
     void ConfigurePopup(std::string title, std::string content, bool confirm, Vector2 position, float width);
+    // In place of raw texts: these follow a change of language.
+    void SetContentKeys(std::string titleKey, std::string contentKey);
     void Initialize(const TutorialContext& context) override;
     void UpdateModule() override;
 
