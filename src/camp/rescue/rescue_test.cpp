@@ -296,5 +296,31 @@ TEST_F(Rescue, EventsAreScheduledApartWithinTheirWavesAndEverybodyHasWordsAndAPi
     }
 }
 
+// Whoever comes while another one is still being protected has to wait.
+TEST_F(Rescue, HoweverManyComeTheLastOneCanStillBeSavedInTheRun) {
+    constexpr std::int32_t kLastFight = 12;
+    const auto& events = InRunEventCatalog::All();
+    std::size_t most = 0;
+    for (std::uint32_t rescued = 0; rescued < 1u << events.size(); ++rescued) {
+        InRunEventPermanentState progress;
+        progress.CampWeaponGuideCompleted = true;
+        for (std::size_t i = 0; i < events.size(); ++i)
+            if ((rescued >> i) & 1) progress.RescuedNpcs.push_back({events[i].NpcId, 2, true});
+        progress.VictoriousBattleOrdinals = {1};
+        InRunEventRunState run;
+        run.BattleOrdinal = 20;
+        for (std::int32_t seed = 0; seed < 50; ++seed) {
+            const auto schedule = Planning::BuildGuaranteedSchedule(progress, run, seed);
+            most = std::max(most, schedule.size());
+            std::int32_t next = 0;
+            for (const ScheduledInRunEventState& entry : schedule)
+                next = std::max(next, entry.TriggerWave) +
+                       InRunEventCatalog::Get(entry.EventId)->RequiredSurvivalRounds;
+            ASSERT_LE(next - 1, kLastFight) << schedule.back().EventId;
+        }
+    }
+    EXPECT_GE(most, 4u);
+}
+
 }  // namespace
 }  // namespace game
