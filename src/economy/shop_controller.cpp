@@ -33,6 +33,7 @@
 #include "presentation/camera/camera_controller.h"
 #include "run/modes/game_mode_manager.h"
 #include "save/format/save_fields.h"
+#include "save/save_manager.h"
 #include "skills/skill_event_manager.h"
 
 namespace game {
@@ -47,8 +48,14 @@ REGISTER_TYPE(LockedOfferSaveData)
     .Field("slot", &LockedOfferSaveData::slot)
     .Field("id", &LockedOfferSaveData::id)
     .Field("price", &LockedOfferSaveData::price);
-REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<LockedOfferSaveData>>("LockedShopOffers", {.run = 61},
-                                                                      RunOnlyKeys)});
+REGISTER_TYPE(OpeningOfferSaveData)
+    .Field("slot", &OpeningOfferSaveData::slot)
+    .Field("id", &OpeningOfferSaveData::id)
+    .Field("price", &OpeningOfferSaveData::price)
+    .Field("priceBefore", &OpeningOfferSaveData::priceBefore);
+REGISTER_SAVE_FIELDS(
+    {SaveField::Of<std::vector<LockedOfferSaveData>>("LockedShopOffers", {.run = 61}, RunOnlyKeys),
+     SaveField::Of<std::vector<OpeningOfferSaveData>>("OpeningShopOffers", {.run = 67}, RunOnlyKeys)});
 
 namespace {
 
@@ -145,15 +152,57 @@ void ShopController::EnterShop() {
     if (shopPanel) SlideIn(*shopPanel);
     if (refreshBtn_) refreshBtn_->Reset();
     unit_moves::PlaySound(AudioKey::_SFX_Interact_Shop_Enter);
-    StartRoutine(RefreshNextFrame());
+    StartRoutine(OpenNextFrame());
 }
 
-Routine ShopController::RefreshNextFrame() {
+Routine ShopController::OpenNextFrame() {
     co_await NextFrame();
-    RefreshAllShopItems();
+    if (std::exchange(hasOffersToBringBack_, false)) {
+        // A lesson that begins anew asks for the offers that it had.
+        TakePoolCommand();
+        BringBackOpeningOffers();
+    } else {
+        RefreshAllShopItems();
+        NoteOpeningOffers();
+    }
+}
+
+// They go straight into the checkpoint of this shop, which was taken before it had any.
+void ShopController::NoteOpeningOffers() {
+    openingOffers_.clear();
+    for (std::size_t i = 0; i < slots_.size(); ++i) {
+        const ShopItem* item = slots_[i]->Locked() ? nullptr : slots_[i]->ShopItem();
+        if (!item) continue;
+        const std::int32_t priceBefore = slots_[i]->HasDiscount() ? slots_[i]->Cost() : 0;
+        openingOffers_.push_back({static_cast<std::int32_t>(i), item->ID(), item->Cost(), priceBefore});
+    }
+    SaveManager* saves = SaveManager::TryGetExisting();
+    RunCheckpointData* run = saves ? saves->CurrentRun() : nullptr;
+    if (!run || run->CheckpointRevision() == 0 || saves->IsGameplayRestoreBlocked()) return;
+    run->SetOpeningOffers(openingOffers_);
+    saves->SaveAutoSave();
+}
+
+void ShopController::RestoreOpeningOffers(std::span<const OpeningOfferSaveData> offers) {
+    openingOffers_.assign(offers.begin(), offers.end());
+    hasOffersToBringBack_ = !offers.empty();
+}
+
+void ShopController::BringBackOpeningOffers() {
+    for (const OpeningOfferSaveData& offer : openingOffers_) {
+        const auto index = static_cast<std::size_t>(offer.slot);
+        if (index < slots_.size() && slots_[index]->Locked()) continue;
+        const bool isReduced = offer.priceBefore > offer.price;
+        ShopSlot* slot = PutBack(offer.slot, offer.id, isReduced ? offer.priceBefore : offer.price);
+        if (!slot || !isReduced) continue;
+        slot->ShopItem()->SetCost(offer.price);
+        slot->SetDiscount(offer.priceBefore, slot->ShopItem()->Cost());
+    }
 }
 
 void ShopController::ExitShop() {
+    openingOffers_.clear();
+    hasOffersToBringBack_ = false;
     if (auto* camera = CameraController::TryGetExisting()) camera->SwitchToCombatCamera();
     // The counter takes its offers along.
     if (shopPanel && shopPanel->IsActive())
@@ -306,19 +355,21 @@ std::vector<LockedOfferSaveData> ShopController::GetLockedOffers() const {
     return offers;
 }
 
+ShopSlot* ShopController::PutBack(std::int32_t slot, const std::string& id, std::int32_t price) {
+    const auto index = static_cast<std::size_t>(slot);
+    if (index >= slots_.size() || !ItemRecord::TryFind(id)) return nullptr;
+    slots_[index]->UnlockItem();
+    slots_[index]->RemoveGridUnit();
+    ShopItem* item = shopItemPool_->SpawnShopItem(id);
+    if (!item) return nullptr;
+    item->SetCost(price);
+    slots_[index]->SetGridUnitByItem(item);
+    return slots_[index].Get();
+}
+
 void ShopController::RestoreLockedOffers(std::span<const LockedOfferSaveData> offers) {
-    for (const LockedOfferSaveData& offer : offers) {
-        const auto index = static_cast<std::size_t>(offer.slot);
-        if (index >= slots_.size() || !ItemRecord::TryFind(offer.id)) continue;
-        ShopSlot& slot = *slots_[index];
-        slot.UnlockItem();
-        slot.RemoveGridUnit();
-        ShopItem* item = shopItemPool_->SpawnShopItem(offer.id);
-        if (!item) continue;
-        item->SetCost(offer.price);
-        slot.SetGridUnitByItem(item);
-        slot.LockItem();
-    }
+    for (const LockedOfferSaveData& offer : offers)
+        if (ShopSlot* slot = PutBack(offer.slot, offer.id, offer.price)) slot->LockItem();
 }
 
 bool ShopController::ApplyDiscount(ShopSlot& slot) const {

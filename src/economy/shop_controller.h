@@ -31,8 +31,17 @@ struct LockedOfferSaveData {
     std::int32_t price = 0;
 };
 
-// The shop between two waves: fills the slots, gives discounts, rerolls and sells. Only locked offers are
-// saved; a continued run rolls the others anew.
+// One of the offers with which a shop opened, as a checkpoint holds it.
+struct OpeningOfferSaveData {
+    std::int32_t slot = 0;
+    std::string id;
+    std::int32_t price = 0;
+    // 0 without a discount.
+    std::int32_t priceBefore = 0;
+};
+
+// The shop between two waves: fills the slots, gives discounts, rerolls and sells. A run that is continued in
+// a shop finds the offers with which it opened, and those that are locked by then.
 class ShopController : public Singleton<ShopController> {
 public:
     Ref<SceneObject> shopPanel;
@@ -70,6 +79,10 @@ public:
 
     std::vector<LockedOfferSaveData> GetLockedOffers() const;
     void RestoreLockedOffers(std::span<const LockedOfferSaveData> offers);
+    // Empty while no shop is open.
+    const std::vector<OpeningOfferSaveData>& OpeningOffers() const { return openingOffers_; }
+    // For the shop that opens next.
+    void RestoreOpeningOffers(std::span<const OpeningOfferSaveData> offers);
 
     // ---- prices
     std::int32_t GetRefreshCost() const;
@@ -97,6 +110,10 @@ public:
 
 private:
     bool AreAllOffersKept() const;
+    // Null where this game has no such slot or item.
+    ShopSlot* PutBack(std::int32_t slot, const std::string& id, std::int32_t price);
+    void BringBackOpeningOffers();
+    void NoteOpeningOffers();
     void RemoveUnlockedOffers();
     std::optional<ShopPoolCommand> TakePoolCommand();
     void PlacePoolCommand(const ShopPoolCommand& command);
@@ -109,7 +126,7 @@ private:
     // False when the offer can't get cheaper, and so carries no mark.
     bool ApplyDiscount(ShopSlot& slot) const;
     void FinishSale();
-    Routine RefreshNextFrame();
+    Routine OpenNextFrame();
     Routine RestockNextFrame(Ref<ShopSlot> slot);
 
     std::vector<Ref<ShopSlot>> slots_;
@@ -118,6 +135,9 @@ private:
     Ref<ShopRefreshBtn> refreshBtn_;
     Ref<ShopSellSlot> sellSlot_;
     Ref<ShopItemPool> shopItemPool_;
+    std::vector<OpeningOfferSaveData> openingOffers_;
+    // The checkpoint of a shop that was left has brought them.
+    bool hasOffersToBringBack_ = false;
     std::vector<ShopPoolCommand> shopPoolCommands_;
     std::int32_t refreshCostOverride_ = -1;
     std::int32_t consecutiveNoObstacleCleanerCount_ = 0;

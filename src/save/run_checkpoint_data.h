@@ -14,6 +14,7 @@ struct DragonSkillRunState;
 struct GeneSaveData;
 struct InRunEventRunState;
 struct LockedOfferSaveData;
+struct OpeningOfferSaveData;
 struct LootChestSaveData;
 struct NightMarketPiggyBankSaveData;
 struct ObstacleSaveData;
@@ -79,6 +80,7 @@ public:
     SAVE_FIELD(CursedVaultPendingCurses, std::vector<PendingCurseSaveData>*, "CursedVaultPendingCurses")
     SAVE_FIELD(PendingShopRewards, std::int32_t, "ObstaclePendingShopRewards")
     SAVE_FIELD(LockedOffers, std::vector<LockedOfferSaveData>*, "LockedShopOffers")
+    SAVE_FIELD(OpeningOffers, std::vector<OpeningOfferSaveData>*, "OpeningShopOffers")
     SAVE_FIELD(CampFood, CampFoodRuntimeSaveData*, "CampFoodRuntimeState")
     SAVE_FIELD(EarnedCurrency, std::int32_t, "Currency")
     SAVE_FIELD(WeaponId, std::string, "CurrentWeaponID")

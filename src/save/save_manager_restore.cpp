@@ -261,8 +261,10 @@ private:
         for (const StringIntPair& skill : ItemsOf(saved_.Skills()))
             levels.InsertOrAssign(skill.key, skill.value);
         skills_.LoadSkillsFromDict(levels);
-        if (ShopController* shop = ShopController::TryGetExisting())
+        if (ShopController* shop = ShopController::TryGetExisting()) {
             shop->RestoreLockedOffers(ItemsOf(saved_.LockedOffers()));
+            shop->RestoreOpeningOffers(ItemsOf(saved_.OpeningOffers()));
+        }
         DragonSkillRuntime::RestoreWhenAvailable(OptionalOf(saved_.DragonSkill()));
         if (owner_.cursedVaultCurses_)
             owner_.cursedVaultCurses_->RestoreCheckpoint(OptionalOf(saved_.CursedVaultPendingCurses()));

@@ -87,7 +87,12 @@ public:
         pool->RegisterRuntimeItemFilter(this, isSelectedItem);
         pool->RegisterRuntimeUnsellableAllowance(this, isSelectedItem);
         pool->RegisterRuntimeIgnoreTokenRule(this);
-        if (auto* shop = context.shopController.Get(); shop && shop->IsOpen()) shop->RefreshAllShopItems();
+        // The mode is applied once more as the scene fades in, and must not take the offers away that the
+        // shop has opened with.
+        auto* shop = context.shopController.Get();
+        const auto offered = shop ? shop->GetCurrentShopItemIdsExcept(nullptr) : OrderedSet<std::string>();
+        if (shop && shop->IsOpen() && !std::ranges::all_of(offered, isSelectedItem))
+            shop->RefreshAllShopItems();
         GameLog::LogFormat("[GameMode] Pure: 商店白名单刷新 已启用，候选 {0} 个，商店栏位 {1}", count,
                            ShopSlotCount);
     }
