@@ -501,6 +501,8 @@ TEST_F(Shop, TheTrayGlidesOutAndInWithWhatLiesInItAndGivesNothingOnItsWay) {
             Click(**free);
         Run(1);
     }
+    // It may have opened at the very end of the last try.
+    Run(1);
     way.resize(std::min<std::size_t>(way.size(), 60));
     expectGlide(std::greater());
     EXPECT_NEAR(way.back(), home, 2);
