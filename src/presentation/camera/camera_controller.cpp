@@ -34,7 +34,8 @@ REGISTER_TYPE(CameraController)
     .Field("combatFollowSnapDistance", &CameraController::combatFollowSnapDistance)
     .Field("combatGridScreenPadding", &CameraController::combatGridScreenPadding)
     .Field("combatUpperEdge", &CameraController::combatUpperEdge)
-    .Field("highCombatRound", &CameraController::highCombatRound);
+    .Field("lateCombatSizes", &CameraController::lateCombatSizes)
+    .Field("firstLateRound", &CameraController::firstLateRound);
 REGISTER_TYPE(CameraCopy).Field("source", &CameraCopy::source);
 
 namespace {
@@ -105,10 +106,6 @@ void CameraController::SwitchToStandbyCamera() {
 void CameraController::SwitchToCombatCamera() {
     if (auto* framing = combatCamera ? combatCamera->TryGet<FightFraming>() : nullptr)
         framing->SetEnabled(true);
-    const LevelManager* level = LevelManager::TryGetExisting();
-    for (Shot& shot : shots_)
-        if (shot.camera == combatCamera && level && level->Round() + 1 >= highCombatRound)
-            shot.wideSize = shot.narrowSize;
     SwitchToCamera(combatCamera.Get());
     ApplyFixedPerspectiveSetting();
 }
@@ -171,7 +168,15 @@ float CameraController::GetCurrentMappedOrthoSize(const VirtualCamera* camera) c
     const float wide = GetInitialOrthoSize(camera);
     if (wide <= 0) return wide;
     const Shot* shot = FindShot(camera);
-    return ApplyDebugZoomScale(Lerp(wide, shot ? shot->narrowSize : wide, GetAspectLerpValue()));
+    const float size = Lerp(wide, shot ? shot->narrowSize : wide, GetAspectLerpValue());
+    return ApplyDebugZoomScale(camera == combatCamera ? std::max(size, LateCombatSize()) : size);
+}
+
+float CameraController::LateCombatSize() const {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    const std::int32_t late = level ? level->Round() + 1 - firstLateRound : -1;
+    if (late < 0 || lateCombatSizes.empty()) return 0;
+    return lateCombatSizes[std::min(static_cast<std::size_t>(late), lateCombatSizes.size() - 1)];
 }
 
 void CameraController::ApplyCurrentOrthoSizes() {
@@ -194,6 +199,9 @@ void CameraController::FitScreen() {
     ScreenAspectAdapter::EnsureInstance().RefreshAdaptation(false);
     RefreshAspectOrthoSizes(false);
     RefreshCombatVerticalBounds();
+    if (auto* framing = combatCamera ? combatCamera->TryGet<FightFraming>() : nullptr;
+        framing && framing->IsLive())
+        framing->Refit();
     if (auto* brain = TryGet<CameraBrain>()) brain->CatchUp();
 }
 

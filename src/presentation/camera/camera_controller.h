@@ -35,8 +35,10 @@ public:
     // The combat shot's upper edge may always travel this high. The bars lie over the upper row of the
     // picture, and so over whom the princess fights at the field's upper end.
     float combatUpperEdge = 0;
-    // From this round on fights surround the board, and the combat shot is as high on every screen as at 4:3.
-    std::int32_t highCombatRound = 6;
+    // Later fights surround the board. From this round on the combat shot has at least these half heights on
+    // every screen, one for each round, and then the last of them.
+    std::int32_t firstLateRound = 6;
+    std::vector<float> lateCombatSizes;
 
     Ref<Camera> MainCamera, UpperCamera;
 
@@ -84,6 +86,7 @@ private:
     };
 
     const Shot* FindShot(const VirtualCamera* camera) const;
+    float LateCombatSize() const;
     void CacheInitialOrthoSizes();
     void ApplyCurrentOrthoSizes();
     void FitScreen();

@@ -1,10 +1,16 @@
+#include "engine/input/input.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/storage/preferences.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/window/screen.h"
 #include "engine/window/window.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "field/physics2d/light_body.h"
 #include "presentation/camera/camera_controller.h"
 #include "presentation/camera/screen_aspect_adapter.h"
 #include "presentation/effects/feedback_manager.h"
@@ -12,6 +18,7 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_skills.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -24,6 +31,60 @@ protected:
     static bool IsShown(Vector2 place) {
         return std::abs(place.y - Eye().y) < Rig().MainCamera->halfHeight - 0.5f;
     }
+    // What can be seen of it: its own picture, or those below it.
+    static std::vector<const RectTransform*> SeenParts(const SceneObject& panel) {
+        std::vector<const RectTransform*> parts;
+        for (const Image* image : panel.GetAllBelow<Image>())
+            if (image->IsActiveAndEnabled() && image->Color().a > 0 &&
+                CanvasGroup::Above(image->Object()).alpha > 0)
+                parts.push_back(image->Transform().TryRect());
+        return parts;
+    }
+    Rect PixelsOf(const SceneObject& object) const {
+        const Camera& camera = *Rig().MainCamera;
+        Vector3 least, most;
+        if (const RectTransform* rect = object.Transform().TryRect()) {
+            least = rect->WorldCorners()[0];
+            most = rect->WorldCorners()[2];
+        } else {
+            const Bounds bounds = object.Get<SpriteRenderer>().Bounds();
+            least = bounds.Min();
+            most = bounds.Max();
+        }
+        return Rect::FromMinMax(camera.WorldToScreen(least).XY(), camera.WorldToScreen(most).XY());
+    }
+    // As long as it lives, she walks that way.
+    class Walk {
+    public:
+        Walk(GameDriver& game, Vector2 way, bool isByFinger) : game_(game), isByFinger_(isByFinger) {
+            if (!isByFinger) {
+                for (const char key : keys_ = {way.x > 0 ? 'd' : 'a', way.y > 0 ? 'w' : 's'})
+                    game.HoldKey(key);
+                return;
+            }
+            const Vector2 stick = Aim(game.Find("Joystick/Base")).Pixel(game.World());
+            // The stick comes up with the first touch.
+            game.Tap(Aim::OnScreen(stick));
+            game.Run(0.1);
+            Touch(TouchInput::Kind::Begin, stick);
+            Touch(TouchInput::Kind::Move, stick + way * 60);
+        }
+        ~Walk() {
+            if (isByFinger_) Touch(TouchInput::Kind::End, {});
+            for (const char key : keys_) game_.ReleaseKey(key);
+        }
+        Walk(const Walk&) = delete;
+        Walk& operator=(const Walk&) = delete;
+
+    private:
+        void Touch(TouchInput::Kind kind, Vector2 pixel) {
+            Input::Shared().Push(TouchInput{1, kind, pixel});
+            game_.Step();
+        }
+        GameDriver& game_;
+        bool isByFinger_;
+        std::string keys_;
+    };
     void Resize(int width, int height) {
         World().Module<Screen>().Window().SetMode(WindowMode::Windowed, {width, height});
         Step(3);
@@ -131,7 +192,7 @@ TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
 }
 
 TEST_F(CameraRig, OfAFightOnBothSidesTheBossIsShownAndInLaterRoundsAll) {
-    for (const int round : {1, 8}) {
+    for (const int round : {1, 12}) {
         SCOPED_TRACE(round);
         StartOnOpenBoard(*this);
         const Vector2 top = PutTower(*this, "T_SapphireWall", {6, 7}).Transform().Position().XY(),
@@ -145,28 +206,49 @@ TEST_F(CameraRig, OfAFightOnBothSidesTheBossIsShownAndInLaterRoundsAll) {
         Run(3);
         SavePicture(Format("camera_both_sides_{0}", round));
         EXPECT_TRUE(IsShown(boss.Transform().Position().XY()));
-        EXPECT_EQ(IsShown(archer.Transform().Position().XY()), round == 8);
+        EXPECT_EQ(IsShown(archer.Transform().Position().XY()), round == 12);
     }
 }
 
-TEST_F(CameraRig, TheSkillButtonsNeverHideThePrincess) {
-    for (const int round : {1, 8}) {
-        SCOPED_TRACE(round);
-        StartOnOpenBoard(*this);
-        LevelManager::Instance()->SetRound(round - 1);
-        StartQuietFight(*this);
-        HoldKey('s');
-        Run(3);
-        HoldKey('d');
-        Run(5);
-        const Vector2 place = PlayerController::MainPlayer()->BodyPosition();
-        const Vector2 buttons = Find("Hud/Active").Transform().TryRect()->WorldCorners()[1].XY();
-        EXPECT_GT(place.x, 11);
-        EXPECT_TRUE(place.x + 0.4f < buttons.x || place.y > buttons.y) << place.x << " " << buttons.x;
-        SavePicture(Format("camera_corner_{0}", round));
-        ReleaseKey('s');
-        ReleaseKey('d');
-    }
+// Whoever walks into a corner stays in sight, with as many skills as there is room for.
+TEST_F(CameraRig, NoPartOfTheInterfaceHidesThePrincess) {
+    const auto nameOfCover = [&]() -> std::string {
+        Rect body = PixelsOf(*PlayerController::MainPlayer()->Object().FindPath("BodyHolder/Body"));
+        // Her hem may touch something.
+        body = {body.x + 0.15f * body.width, body.y + 0.15f * body.height, 0.7f * body.width,
+                0.7f * body.height};
+        for (const char* panel : {"Hud/Active", "Hud/SkillButton", "Hud/Passive", "Joystick/Base",
+                                  "Round/Flags", "Hud/Buttons", "Canvas/Wallet", "BossBars/Bars"})
+            if (const SceneObject* found = TryFind(panel))
+                for (const RectTransform* part : SeenParts(*found))
+                    if (PixelsOf(part->Owner().Object()).Overlaps(body)) return part->Owner().Object().Path();
+        return "";
+    };
+    for (const int round : {1, 12})
+        for (const bool isByFinger : {false, true}) {
+            StartOnOpenBoard(*this);
+            for (const char* skill : {"S_Radar", "S_Coal", "S_CoinBomb"}) GrantSkill(*this, skill);
+            LevelManager::Instance()->SetRound(round - 1);
+            StartQuietFight(*this);
+            PutEnemy(*this, "B_ShieldHero", {0, 9}).Rb()->SetBodyType(LightBodyType::Static);
+            for (const auto& [width, height] : {std::pair{1280, 720}, {1680, 720}, {1024, 768}}) {
+                Resize(width, height);
+                for (const float side : {1.0f, -1.0f}) {
+                    SCOPED_TRACE(Format("round {0}, {1}, {2} wide, side {3}", round,
+                                        isByFinger ? "finger" : "keys", width, side));
+                    std::string hidden;
+                    const Walk walk(*this, {side, -1}, isByFinger);
+                    for (int part = 0; part < 80; ++part) {
+                        Run(0.1);
+                        if (hidden.empty()) hidden = nameOfCover();
+                    }
+                    EXPECT_EQ(hidden, "");
+                    EXPECT_GT(PlayerController::MainPlayer()->BodyPosition().x * side, 11);
+                }
+                if (width == 1280)
+                    SavePicture(Format("camera_corner_{0}_{1}", round, isByFinger ? "finger" : "keys"));
+            }
+        }
 }
 
 // The bars lie over the picture's upper row.

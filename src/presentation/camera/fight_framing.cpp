@@ -12,8 +12,11 @@
 #include "field/entities/tower_base.h"
 #include "field/physics2d/light_body.h"
 #include "presentation/camera/camera_controller.h"
+#include "presentation/camera/picture_cover.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
+
+#include <array>
 
 namespace game {
 
@@ -22,6 +25,8 @@ REGISTER_TYPE(FightFraming)
     .Field("bossWeight", &FightFraming::bossWeight)
     .Field("enemyMargin", &FightFraming::enemyMargin)
     .Field("princessMargin", &FightFraming::princessMargin)
+    .Field("sight", &FightFraming::sight)
+    .Field("usualEdge", &FightFraming::usualEdge)
     .Field("smoothSeconds", &FightFraming::smoothSeconds)
     .Field("lingerSeconds", &FightFraming::lingerSeconds);
 
@@ -29,23 +34,31 @@ namespace {
 
 constexpr float kLookSeconds = 0.2f;
 // Tiles from one place that is tried to the next.
-constexpr float kStep = 0.5f;
+constexpr float kStep = 1;
 // Only for this share of the fight does the picture go elsewhere, or it would sway between two halves.
-constexpr float kWorthMoving = 0.3f;
-// In enemies for each tile: of places that show as much, the nearest to the picture's home is taken.
+constexpr float kWorthMoving = 0.15f;
+// As a share of the fight for each tile: of places that show as much, the nearest to the picture's home is
+// taken.
 constexpr float kCostOfDistance = 0.05f;
+// From its home the picture needn't show the last few.
+constexpr float kNearlyAll = 0.97f;
 constexpr float kUnseenShift = 0.01f;
 // So far past her margin, the picture follows her this much faster.
-constexpr float kStiffeningDistance = 0.3f, kStiffest = 0.1f;
-// The skill buttons hide a square in the lower right corner, with sides of this share of the half height.
-constexpr float kButtons = 0.65f;
+constexpr float kStiffeningDistance = 0.7f, kStiffest = 0.1f;
+// Between her middle and what would hide her. Sideways and down the picture may lag behind her while she
+// walks; above, the walls of the field hold her.
+constexpr float kRoomForPrincess = 1.4f, kRoomAbovePrincess = 1;
+constexpr float kHalfFighter = 0.3f;
 
 struct Fighter {
     Vector2 place;
     float weight;
+    // Whoever is out of sight by less than this still counts a little, and so draws the picture to himself.
+    float fringe;
 };
 
 void FindFighters(std::vector<Fighter>& fighters, float fightingDistance, float bossWeight) {
+    constexpr float kFringe = 1, kBossFringe = 2;
     const ScratchList<Vector2> units;
     for (const Ref<TowerBase>& tower : SpawnManager::Instance()->TowerList())
         if (tower && !tower->IsDead()) units->push_back(tower->Transform().Position().XY());
@@ -53,8 +66,10 @@ void FindFighters(std::vector<Fighter>& fighters, float fightingDistance, float 
         if (!enemy || enemy->IsDead()) continue;
         const Vector2 place = enemy->Transform().Position().XY();
         const auto isNear = [&](Vector2 unit) { return Distance(unit, place) < fightingDistance; };
-        if (std::ranges::any_of(units, isNear))
-            fighters.push_back({place, enemy->Data() && enemy->Data()->IsBoss ? bossWeight : 1});
+        if (enemy->Data() && enemy->Data()->IsBoss)
+            fighters.push_back({place, bossWeight, kBossFringe});
+        else if (std::ranges::any_of(units, isNear))
+            fighters.push_back({place, 1, kFringe});
     }
 }
 
@@ -62,96 +77,157 @@ Vector2 ClampEach(Vector2 value, Vector2 least, Vector2 most) {
     return {Clamp(value.x, least.x, most.x), Clamp(value.y, least.y, most.y)};
 }
 
+// How deep a place lies in a rectangle; negative outside.
+float DepthIn(const Rect& rect, Vector2 place) {
+    return std::min({place.x - rect.x, rect.XMax() - place.x, place.y - rect.y, rect.YMax() - place.y});
+}
+
+// The strips that the covers take from the edges of the picture, each from the edge that it is nearest to.
+struct Strips {
+    float left = 0, right = 0, bottom = 0, top = 0;
+};
+Strips StripsOf(const std::vector<Rect>& covers, Vector2 halfSize) {
+    Strips strips;
+    for (const Rect& cover : covers) {
+        const std::array<std::pair<float, float*>, 4> ways{{{cover.XMax() + halfSize.x, &strips.left},
+                                                            {halfSize.x - cover.x, &strips.right},
+                                                            {cover.YMax() + halfSize.y, &strips.bottom},
+                                                            {halfSize.y - cover.y, &strips.top}}};
+        const auto& [depth, strip] = *std::ranges::min_element(ways);
+        *strip = std::max(*strip, depth);
+    }
+    return strips;
+}
+
 }  // namespace
 
-void FightFraming::LookForFights(const View& view) {
+void FightFraming::OnCreate() {
+    damping_ = Get<VirtualCamera>().damping;
+}
+
+void FightFraming::OnUpdate() {
+    Point(Clock().Delta());
+}
+
+void FightFraming::Release() {
+    place_.reset();
+    shift_ = velocity_ = {};
+    untilLook_ = 0;
+    auto& shot = Get<VirtualCamera>();
+    shot.followOffset = {};
+    shot.damping = damping_;
+}
+
+void FightFraming::Point(float seconds) {
+    const PlayerController* princess = PlayerController::MainPlayer();
+    const Camera* camera = CameraController::GameplayCamera();
+    if (!princess || !camera || LevelManager::CurrentState() != LevelState::Combat ||
+        Preferences::Shared().GetInt("FixedPerspective") == 1)
+        return Release();
+    untilLook_ -= seconds;
+    const bool looks = untilLook_ <= 0;
+    if (looks) FindCovers(*camera);
+    const View view = MakeView(*camera);
+    const Vector2 own = LightBody2D::SeenPosition(princess->Object()).XY(), home = RestingPlace(view, own);
+    // Her steps don't move the picture of a fight.
+    if (place_) shift_ += home_ - home;
+    home_ = home;
+    if (looks) {
+        untilLook_ = kLookSeconds;
+        LookForFights(view, own);
+    }
+    shift_ = SmoothDamp(shift_, place_ ? *place_ - home : Vector2(), velocity_, smoothSeconds, seconds);
+    if (!place_ && shift_.Length() < kUnseenShift) shift_ = velocity_ = {};
+    Follow(view, own, home + shift_);
+}
+
+void FightFraming::FindCovers(const Camera& camera) {
+    covers_.clear();
+    for (const PictureCover* cover : World().FindAll<PictureCover>())
+        if (const std::optional<Rect> place = cover->TryGetPlace(camera)) covers_.push_back(*place);
+}
+
+FightFraming::View FightFraming::MakeView(const Camera& camera) const {
+    const float height = Get<VirtualCamera>().halfHeight;
+    const float aspect = camera.Aspect();
+    const Strips strips = StripsOf(covers_, {aspect, 1});
+    const auto margin = [&](float strip, float room) {
+        return std::max(princessMargin, strip * height + room);
+    };
+    View view{.halfSize = {height * aspect, height}};
+    view.least = {margin(strips.left, kRoomForPrincess), margin(strips.bottom, kRoomForPrincess)};
+    view.most = {margin(strips.right, kRoomForPrincess), margin(strips.top, kRoomAbovePrincess)};
+    view.least -= view.halfSize;
+    view.most = view.halfSize - view.most;
+    view.freeMiddle = {0, (strips.bottom - strips.top) * height / 2};
+    return view;
+}
+
+Vector2 FightFraming::RestingPlace(const View& view, Vector2 princess) const {
+    const Confiner& land = Get<VirtualCamera>().confiner;
+    const Vector2 room{std::max(0.0f, view.halfSize.x - sight.x), std::max(0.0f, view.halfSize.y - sight.y)};
+    const float aspect = view.halfSize.x / view.halfSize.y,
+                side = std::max(0.0f, usualEdge - std::min(land.maxWindow, view.halfSize.y) * aspect);
+    const Vector2 place = land.Confine(ClampEach(view.freeMiddle * -1, princess - room, princess + room),
+                                       view.halfSize.y, aspect);
+    return {Clamp(place.x, -side, side), place.y};
+}
+
+void FightFraming::LookForFights(const View& view, Vector2 princess) {
     const ScratchList<Fighter> fighters;
     FindFighters(*fighters, fightingDistance, bossWeight);
     const auto seenFrom = [&](Vector2 middle) {
         float seen = 0;
-        for (const auto& [place, weight] : fighters)
-            if (std::abs(place.x - middle.x) <= view.halfSize.x - enemyMargin &&
-                std::abs(place.y - middle.y) <= view.halfSize.y - enemyMargin)
-                seen += weight;
+        for (const auto& [place, weight, fringe] : fighters) {
+            const Vector2 offset = place - middle;
+            float depth =
+                std::min(view.halfSize.x - std::abs(offset.x), view.halfSize.y - std::abs(offset.y)) -
+                enemyMargin;
+            for (const Rect& cover : covers_)
+                depth = std::min(depth,
+                                 -DepthIn(cover, offset / view.halfSize.y) * view.halfSize.y - kHalfFighter);
+            seen += weight * Clamp01(1 + depth / fringe);
+        }
         return seen;
     };
     float all = 0;
     for (const Fighter& fighter : fighters) all += fighter.weight;
-    if (seenFrom(view.home) == all) {
+    if (seenFrom(home_) >= kNearlyAll * all) {
         linger_ -= kLookSeconds;
         if (linger_ <= 0) place_.reset();
         return;
     }
     linger_ = lingerSeconds;
 
+    const Confiner& land = Get<VirtualCamera>().confiner;
+    const float aspect = view.halfSize.x / view.halfSize.y;
+    const Vector2 least = land.Confine(princess - view.most, view.halfSize.y, aspect),
+                  most = land.Confine(princess - view.least, view.halfSize.y, aspect);
     const auto worth = [&](Vector2 middle) {
-        return seenFrom(middle) - kCostOfDistance * Distance(middle, view.home);
+        return seenFrom(middle) - kCostOfDistance * all * Distance(middle, home_);
     };
-    if (place_) place_ = ClampEach(*place_, view.least, view.most);
-    float most = worth(place_.value_or(view.home)) + kWorthMoving * all;
-    for (float x = view.least.x; x < view.most.x + kStep; x += kStep)
-        for (float y = view.least.y; y < view.most.y + kStep; y += kStep) {
-            const Vector2 middle = ClampEach({x, y}, view.least, view.most);
+    if (place_) place_ = ClampEach(*place_, least, most);
+    float best = worth(place_.value_or(home_)) + kWorthMoving * all;
+    for (float x = least.x; x < most.x + kStep; x += kStep)
+        for (float y = least.y; y < most.y + kStep; y += kStep) {
+            const Vector2 middle = ClampEach({x, y}, least, most);
             const float value = worth(middle);
-            if (value <= most) continue;
-            most = value;
+            if (value <= best) continue;
+            best = value;
             place_ = middle;
         }
 }
 
-void FightFraming::OnCreate() {
-    damping_ = Get<VirtualCamera>().damping;
-}
-
-void FightFraming::Release() {
-    place_.reset();
-    shift_ = velocity_ = {};
+void FightFraming::Follow(const View& view, Vector2 princess, Vector2 middle) {
     auto& shot = Get<VirtualCamera>();
-    shot.followOffset = {};
-    shot.damping = damping_;
-}
-
-void FightFraming::OnUpdate() {
-    const auto& shot = Get<VirtualCamera>();
-    const PlayerController* princess = PlayerController::MainPlayer();
-    const Camera* camera = CameraController::GameplayCamera();
-    if (!princess || !camera || LevelManager::CurrentState() != LevelState::Combat ||
-        Preferences::Shared().GetInt("FixedPerspective") == 1)
-        return Release();
-    const float aspect = camera->Aspect(), seconds = Clock().Delta();
-    const Vector2 halfSize{shot.halfHeight * aspect, shot.halfHeight};
-    const Vector2 reach = halfSize - Vector2{princessMargin, princessMargin};
-    const auto confine = [&](Vector2 middle) {
-        return shot.confiner.Confine(middle, shot.halfHeight, aspect);
-    };
-    const Vector2 own = LightBody2D::SeenPosition(princess->Object()).XY(), home = confine(own);
-    // Her steps don't move the picture of a fight.
-    if (place_) shift_ += home_ - home;
-    home_ = home;
-
-    untilLook_ -= seconds;
-    if (untilLook_ <= 0) {
-        untilLook_ = kLookSeconds;
-        LookForFights({halfSize, confine(own - reach), confine(own + reach), home});
-    }
-    shift_ = SmoothDamp(shift_, place_ ? *place_ - home : Vector2(), velocity_, smoothSeconds, seconds);
-    if (!place_ && shift_.Length() < kUnseenShift) return Release();
-    PointAt(home + shift_, own, halfSize);
-}
-
-void FightFraming::PointAt(Vector2 middle, Vector2 princess, Vector2 halfSize) {
-    auto& shot = Get<VirtualCamera>();
-    const Vector2 reach = halfSize - Vector2{princessMargin, princessMargin},
-                  distance = shot.Transform().Position().XY() - princess;
-    const bool isByButtons = -distance.x > halfSize.x - kButtons * halfSize.y;
-    const float highest = isByButtons ? (1 - kButtons) * halfSize.y : reach.y;
-    shot.followOffset = ClampEach(middle - princess, reach * -1, {reach.x, highest});
+    shot.followOffset = ClampEach(middle - princess, view.most * -1, view.least * -1);
     // The edge of the picture holds her, so it must make way as fast as she walks towards it.
-    const auto stiffen = [](float damping, float beyondReach) {
-        return damping * Lerp(1, kStiffest, beyondReach / kStiffeningDistance);
+    const Vector2 offset = princess - shot.Transform().Position().XY();
+    const auto stiffen = [](float damping, float beyond) {
+        return damping * Lerp(1, kStiffest, beyond / kStiffeningDistance);
     };
-    shot.damping = {stiffen(damping_.x, std::abs(distance.x) - reach.x),
-                    stiffen(damping_.y, std::abs(distance.y) - reach.y)};
+    shot.damping = {stiffen(damping_.x, std::max(offset.x - view.most.x, view.least.x - offset.x)),
+                    stiffen(damping_.y, std::max(offset.y - view.most.y, view.least.y - offset.y))};
 }
 
 }  // namespace game

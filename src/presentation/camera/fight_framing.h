@@ -1,45 +1,70 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/base/rect.h"
 #include "engine/scene/component.h"
 
 #include <optional>
+#include <vector>
+
+namespace engine {
+class Camera;
+}
 
 namespace game {
 
-// Moves the combat shot to where most of the fight is seen, when some of it is beyond the edge of the
-// picture. The princess stays well in view. It sits on the shot's virtual camera.
+// Points the combat shot. The picture rests on the board and follows the princess only when she comes near
+// its edge. When some of the fight is out of sight, it goes to where most is seen. She is never behind a part
+// of the interface. It sits on the shot's virtual camera.
 class FightFraming : public Component {
 public:
     // An enemy as near as this to a unit is fighting it, or soon will be. Archers stand some 4 tiles off.
-    float fightingDistance = 6;
-    // A boss counts as so many enemies.
+    float fightingDistance = 5;
+    // A boss counts as so many enemies, wherever he is.
     float bossWeight = 10;
     // Between whoever is shown and the edge of the picture.
-    float enemyMargin = 0.75f, princessMargin = 2.3f;
+    float enemyMargin = 0.8f, princessMargin = 2.3f;
+    // Sideways, and up or down: the land that she always sees ahead of her.
+    Vector2 sight{6, 4};
+    // Both ways from the middle of the board. There the picture ends, unless the interface would hide her.
+    float usualEdge = 13.5f;
     float smoothSeconds = 0.6f;
     // For so long it stays where nobody is left.
     float lingerSeconds = 2;
+
+    // After the screen or the shot's height has changed.
+    void Refit() { Point(0); }
 
     void OnCreate() override;
     void OnUpdate() override;
     void OnDisable() override { Release(); }
 
 private:
+    // Offsets from the picture's middle, in tiles.
     struct View {
         Vector2 halfSize;
-        // Where its middle may be, and where it is without a fight.
-        Vector2 least, most, home;
+        // Where she may be.
+        Vector2 least, most;
+        // Where the interface leaves the field free.
+        Vector2 freeMiddle;
     };
+
     // Gives the shot back as it was.
     void Release();
-    void LookForFights(const View& view);
-    void PointAt(Vector2 middle, Vector2 princess, Vector2 halfSize);
+    void Point(float seconds);
+    void FindCovers(const Camera& camera);
+    View MakeView(const Camera& camera) const;
+    Vector2 RestingPlace(const View& view, Vector2 princess) const;
+    void LookForFights(const View& view, Vector2 princess);
+    void Follow(const View& view, Vector2 princess, Vector2 middle);
 
-    // Where the fight is seen best, when that isn't the picture's home.
+    // In half heights of the picture.
+    std::vector<Rect> covers_;
+    // Where the fight is seen best, when that isn't where the picture rests.
     std::optional<Vector2> place_;
+    Vector2 home_;
     // How far the picture is from its home.
-    Vector2 shift_, velocity_, home_;
+    Vector2 shift_, velocity_;
     float untilLook_ = 0, linger_ = 0;
     // The shot's own.
     Vector2 damping_;
