@@ -10,6 +10,7 @@
 #include "economy/currency_manager.h"
 #include "engine/bodies/bodies.h"
 #include "engine/storage/preferences.h"
+#include "engine/ui/pointer/press_times.h"
 #include "field/entities/player_controller.h"
 #include "meta/achievement_panel.h"
 #include "meta/skin_selection_panel.h"
@@ -248,11 +249,11 @@ void CampVisitor::BuyListed(UnlockWindow& window, FunctionRef<void()> open) {
     const Button& buy = *window.unlockButton;
     for (const std::string& id : ids)
         for (Select(window, id); buy.IsActiveAndEnabled() && buy.IsInteractable(); Select(window, id)) {
+            // Or the click is half of a double one.
+            game_.Run(kDoubleClickSeconds);
             const std::int32_t before = Crystals();
             game_.Click(buy);
             if (Crystals() >= before) ThrowInvalidOperation(id + " is offered but not sold.");
-            // Or the next click is half of a double one.
-            game_.Run(0.3);
             if (!isForge) continue;
             // The smith goes to his anvil.
             WaitForControls();

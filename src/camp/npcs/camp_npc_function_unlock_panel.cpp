@@ -25,9 +25,6 @@ namespace {
 using Result = CampNpcFunctionUnlockResult;
 using Texts = InRunEventLocalization;
 
-// It opens by itself at the end of a speech. Whoever hurries that along with clicks or keys hasn't read the
-// price yet, and the button may lie where he clicks.
-constexpr double kSecondsToRead = 1;
 constexpr Color kHintColor{1, 0.67f, 0.35f, 1}, kFailureColor{1, 0.48f, 0.42f, 1};
 
 }  // namespace
@@ -57,7 +54,7 @@ void CampNpcFunctionUnlockPanel::OnCreate() {
 }
 
 void CampNpcFunctionUnlockPanel::OnUpdate() {
-    if (!isAnswerable_ && Clock().UnscaledTime() - openedAt_ >= kSecondsToRead) {
+    if (!isAnswerable_ && confirmButton->TakesPress()) {
         isAnswerable_ = true;
         RefreshState();
     }
@@ -96,7 +93,8 @@ void CampNpcFunctionUnlockPanel::RefreshState() {
 }
 
 void CampNpcFunctionUnlockPanel::OnOpened() {
-    openedAt_ = Clock().UnscaledTime();
+    // It opens by itself at the end of a speech, and whoever hurries that along hasn't read the price yet.
+    confirmButton->TakeNoPressFor(kSecondsToRead);
     isAnswerable_ = false;
     RefreshLocalizedText();
 }

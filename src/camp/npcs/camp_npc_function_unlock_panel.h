@@ -45,7 +45,6 @@ private:
     ClosedHandler onClosed_;
     CampNpcFunctionUnlockResult result_ = CampNpcFunctionUnlockResult::Cancelled;
     std::string prerequisiteHint_;
-    double openedAt_ = 0;
     // Until then the button is dim.
     bool isAnswerable_ = false;
 };

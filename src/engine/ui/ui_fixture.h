@@ -10,6 +10,7 @@
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/hit_tester.h"
 #include "engine/ui/pointer/pointer_events.h"
+#include "engine/ui/pointer/press_times.h"
 #include "engine/window/screen.h"
 
 #include <gtest/gtest.h>
@@ -69,6 +70,10 @@ protected:
         MoveTo(position);
         Press();
         Release();
+    }
+    // Then the next click is one by itself.
+    void LetGoOfMouse() {
+        for (double waited = 0; waited < kDoubleClickSeconds; waited += 0.02) Step();
     }
     void Wheel(float notches) {
         Input::Shared().Push(WheelInput{{0, notches}});

@@ -1,3 +1,4 @@
+#include "engine/ui/pointer/press_times.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/unlock_chunk_manager.h"
@@ -83,7 +84,7 @@ TEST_F(Chunks, AClickThatComesWithTheOfferOpensNothing) {
     const Vector2 pixel = Aim(*Offered().front()).Pixel(World());
     Click(Aim::OnScreen(pixel));
     EXPECT_EQ(Manager().OpenedChunksCount(), 0);
-    Run(0.3);
+    Run(kDoubleClickSeconds);
     Click(Aim::OnScreen(pixel));
     EXPECT_EQ(Manager().OpenedChunksCount(), 1);
 }

@@ -2,6 +2,7 @@
 
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/ui/pointer/press_times.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/mouse_input_manager.h"
@@ -17,9 +18,6 @@ REGISTER_TYPE(UnlockChunkUnit)
     .Base<ClickableUnit>()
     .Field("tipCanSelect", &UnlockChunkUnit::tipCanSelect)
     .Field("tipIsSelected", &UnlockChunkUnit::tipIsSelected);
-
-// Whoever presses sooner hasn't seen the offer: he has clicked once more where a card's button lay.
-static constexpr double kSecondsToSeeOffer = 0.3;
 
 void UnlockChunkUnit::OnCreate() {
     ClickableUnit::OnCreate();
@@ -37,7 +35,8 @@ void UnlockChunkUnit::OnEnable() {
         if (unit == this) SetHovered(false);
     });
     ClickManager::OnPressClickableUnit.Add(this, [this](ClickableUnit* unit) {
-        if (IsChosen(unit) && Clock().UnscaledTime() >= offeredAt_ + kSecondsToSeeOffer) Open(true, true);
+        // Whoever presses sooner hasn't seen the offer: he has clicked once more where a card's button lay.
+        if (IsChosen(unit) && Clock().UnscaledTime() >= offeredAt_ + kDoubleClickSeconds) Open(true, true);
     });
 }
 

@@ -82,20 +82,16 @@ void UnlockWindow::OnEnable() {
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshAll(); });
     RefreshUnlockStatesFromSave();
     ScrollToTop();
-    // Nor does the key that has opened it buy anything when it is pressed twice: it may be Enter.
-    lastPurchaseTime_ = Clock().UnscaledTime();
+    // The key that has opened it buys nothing when it is pressed twice: it may be Enter.
+    unlockButton->TakeNoPressFor();
 }
 
 void UnlockWindow::ConfirmPurchase() {
-    // The second half of a double click, or of a key pressed twice, would pay for the next level or item,
-    // whose price nobody has read yet.
-    constexpr double kDoubleClickSeconds = 0.25;
-    const double now = Clock().UnscaledTime();
-    if (now - lastPurchaseTime_ < kDoubleClickSeconds) return;
     const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
     const std::int32_t before = wallet ? wallet->Currency() : 0;
     UnlockSelected();
-    if (wallet && wallet->Currency() < before) lastPurchaseTime_ = now;
+    // It now offers the next level or item, whose price nobody has read yet.
+    if (wallet && wallet->Currency() < before) unlockButton->TakeNoPressFor();
 }
 
 void UnlockWindow::RefreshUnlockStatesFromSave() {
@@ -139,7 +135,7 @@ UnlockCard* UnlockWindow::FindCard(std::string_view id) const {
 
 void UnlockWindow::Select(std::string id) {
     selectedId_ = std::move(id);
-    lastPurchaseTime_ = -1;
+    unlockButton->TakeNoPressFor(0);
     RefreshAll();
 }
 

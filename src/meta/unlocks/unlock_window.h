@@ -116,7 +116,6 @@ private:
     void NavigateSelection(std::int32_t direction);
 
     std::string selectedId_;
-    double lastPurchaseTime_ = -1;
     bool initialized_ = false;
 };
 

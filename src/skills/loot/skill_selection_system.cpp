@@ -58,7 +58,6 @@ Event<bool> SkillSelectionSystem::OnGamePaused;
 namespace {
 
 constexpr const char* kTable = "UI_Gameplay";
-constexpr double kDoubleClickSeconds = 0.4;
 constexpr std::int32_t kCoinsForSkipping = 2;
 // After so many draws of the same offer, there is taken to be no other.
 constexpr int kMostRerollDraws = 32;
@@ -121,7 +120,7 @@ void SkillSelectionSystem::OnEnable() {
     onClick(confirmButton, &SkillSelectionSystem::ConfirmSkillSelectionWithActiveCheck);
     onClick(skipButton, &SkillSelectionSystem::SkipSkillSelection);
     onClick(rerollButton, &SkillSelectionSystem::RerollCurrentSkillSelection);
-    onClick(activeConfirmButton, &SkillSelectionSystem::AgreeToActiveSkill);
+    onClick(activeConfirmButton, &SkillSelectionSystem::ConfirmSkillSelection);
     onClick(activeCancelButton, &SkillSelectionSystem::CancelSkillSelection);
     onClick(nextPageButton, &SkillSelectionSystem::ShowNextPage);
     subscriptions_ += CoinManager::OnUpdateCoin.Subscribe(this, &SkillSelectionSystem::OnCoinUpdated);
@@ -308,7 +307,8 @@ void SkillSelectionSystem::AskAboutActiveSkill(SkillDataSO& owned, SkillDataSO& 
     mainModule->SetActive(false);
     activeConfirmModule->SetActive(true);
     SetRerollButtonVisible(false);
-    askedAt_ = Clock().UnscaledTime();
+    // It may have answered the question before this one.
+    activeConfirmButton->TakeNoPressFor();
     activeSkillOptionSlots.at(0)->SetSkillData(owned, true, nullptr);
     activeSkillOptionSlots.at(1)->SetSkillData(chosen, true, nullptr);
     ShowActiveConfirmDescription();
@@ -328,11 +328,6 @@ void SkillSelectionSystem::ShowActiveConfirmDescription() {
                                      mustGo ? "ActiveConfirmReplacement" : "ActiveConfirmDescription",
                                      {SkillTexts::Name(*owned), SkillTexts::Name(*chosen)});
     Layouts::RebuildNow(*activeConfirmModule);
-}
-
-// The button lies where the offer's did, and a double click there would answer what nobody has read.
-void SkillSelectionSystem::AgreeToActiveSkill() {
-    if (Clock().UnscaledTime() >= askedAt_ + kDoubleClickSeconds) ConfirmSkillSelection();
 }
 
 void SkillSelectionSystem::ConfirmSkillSelection() {

@@ -128,7 +128,6 @@ private:
     void FindReplacements();
     void AskAboutActiveSkill(SkillDataSO& owned, SkillDataSO& chosen);
     void ShowActiveConfirmDescription();
-    void AgreeToActiveSkill();
     SkillSelectionRequest Close(std::string_view action);
     void EnsurePanelShown(HideToggleState& toggle);
     static void SetSelectionInputGateLocked(bool isLocked);
@@ -145,8 +144,6 @@ private:
     std::set<int> chosen_;
     // 0 in a single choice.
     std::int32_t currentMultiSelectionLimit = 0;
-    // Unscaled.
-    double askedAt_ = 0;
     // What a multiple choice would push out, and has not been agreed to yet: the held skill and its
     // successor.
     std::vector<std::pair<Ref<SkillDataSO>, Ref<SkillDataSO>>> replacements_;

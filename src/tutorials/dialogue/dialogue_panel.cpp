@@ -6,6 +6,7 @@
 #include "engine/registry/register.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/layout/layout_element.h"
+#include "engine/ui/pointer/press_times.h"
 #include "engine/ui/text/label.h"
 #include "field/physics2d/light_body.h"
 #include "presentation/audio/audio_manager.h"
@@ -35,9 +36,6 @@ MAY_STAY_EMPTY(DialoguePanel, "followTarget");
 REGISTER_TYPE(DynamicTextSizer).Field("maxWidth", &DynamicTextSizer::maxWidth);
 
 namespace {
-
-// The second half of a double click doesn't end the line that the first has shown.
-constexpr float kLeastWholeSeconds = 0.35f;
 
 // The part of the copy that stands where `part` does in the original.
 SceneObject* CopyOfPart(const SceneObject* part, const SceneObject& original, SceneObject& copy) {
@@ -99,7 +97,8 @@ void DialoguePanel::Hurry(const std::string& channel) {
     const auto found = tracks_.find(channel);
     if (found == tracks_.end()) return;
     DialogueTrack& track = found->second;
-    if (track.stage == Stage::Holding && track.wholeSeconds >= kLeastWholeSeconds)
+    // The second half of a double click doesn't end the line that the first has shown.
+    if (track.stage == Stage::Holding && track.wholeSeconds >= kDoubleClickSeconds)
         track.stage = Stage::FadingOut;
     if (track.stage != Stage::FadingIn && track.stage != Stage::Typing) return;
     track.group->SetAlpha(1);

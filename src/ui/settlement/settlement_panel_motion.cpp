@@ -23,6 +23,8 @@ constexpr double BOTTOM_ITEM_DURATION = 0.25, BOTTOM_ITEM_INTERVAL = 0.08;
 constexpr double WTS_PAGE_BUTTON_DURATION = 0.22;
 constexpr double TOGGLE_BUTTON_DURATION = 0.25;
 constexpr double RETURN_BTN_DURATION = 0.6;
+// So long a button that fades in is hardly to be seen.
+constexpr double UNSEEN_BTN_DURATION = 0.2;
 constexpr float RETURN_BTN_OFFSET_Y = -150;
 constexpr double CONTINUE_BTN_DURATION = 0.78, CONTINUE_BTN_SETTLE_DURATION = 0.18;
 constexpr float CONTINUE_BTN_OFFSET_Y = -260, CONTINUE_BTN_START_SCALE = 0.22f;
@@ -129,11 +131,13 @@ void SettlementPanel::PlayEntrance() {
         [] { GameLog::LogInfo("[Settlement] 动画序列播放完成"); });
 }
 
-// The buttons still take their time, so that the second half of a double click presses none of them.
+// All buttons come in together then, and wait until somebody who clicks on can have seen them.
 void SettlementPanel::OnPointerClick(PointerEvent* event) {
     if (event && event->button != PointerButton::Left) return;
-    if (IsEntering() && mainSequence_.Elapsed() < secondsUntilButtons_)
-        mainSequence_.Seek(secondsUntilButtons_);
+    if (!IsEntering() || mainSequence_.Elapsed() >= secondsUntilButtons_) return;
+    mainSequence_.Complete();
+    for (const auto& button : {returnButton, continueEndlessButton})
+        if (button) button->TakeNoPressFor(UNSEEN_BTN_DURATION + kSecondsToRead);
 }
 
 void SettlementPanel::AppendPodium(Sequence& entrance) {

@@ -4,6 +4,7 @@
 #include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
 #include "engine/render/sprite.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -99,17 +100,37 @@ TEST_F(Settlement, AClickBringsWhatIsStillToComeIn) {
     LevelManager::Instance()->Defeat();
     ASSERT_TRUE(RunUntil([&] { return Panel().IsEntering(); }));
     Run(1);
-    const Aim buttonToBe = *Panel().returnButton;
-    Click(buttonToBe);
-    Run(0.1);
-    Click(buttonToBe);
-    EXPECT_FALSE(TransitionManager::Instance()->IsTransition()) << "A double click leaves nothing unseen.";
+    Click(Aim::OnScreen({640, 360}));
     Run(3);
     EXPECT_FALSE(Panel().IsEntering());
     for (const auto& [place, damage] : {std::pair("Gold", "48200"), {"Silver", "14900"}, {"Bronze", "90"}})
         EXPECT_EQ(TextOf(Format("{0}/Figures/Damage/Number", place)), damage);
-    Click(buttonToBe);
-    EXPECT_TRUE(TransitionManager::Instance()->IsTransition());
+}
+
+// He would be back in the camp without having seen how it went, or that he may play on.
+TEST_F(Settlement, WhoClicksOnImpatientlyStillSeesIt) {
+    for (const bool isWon : {false, true}) {
+        SCOPED_TRACE(isWon);
+        BeginRun();
+        Deal("T_FireGun", 14900, 131);
+        LevelManager::Instance()->SetRound(LevelManager::Instance()->MaxRound() - 1);
+        isWon ? LevelManager::Instance()->DebugVictory() : LevelManager::Instance()->Defeat();
+        ASSERT_TRUE(RunUntil([&] { return Panel().IsEntering(); }));
+        const Aim buttonToBe = *Panel().returnButton;
+        Click(buttonToBe);
+        for (double seconds = 0.2; seconds <= 1; seconds += 0.2) {
+            Run(0.2 - 2 * kFrameSeconds);
+            Click(buttonToBe);
+            ASSERT_FALSE(TransitionManager::Instance()->IsTransition()) << seconds;
+        }
+        EXPECT_EQ(Panel().returnButton->Get<CanvasGroup>().Alpha(), 1);
+        EXPECT_EQ(Panel().continueEndlessButton->Object().IsActive(), isWon);
+        if (isWon) EXPECT_EQ(Panel().continueEndlessButton->Get<CanvasGroup>().Alpha(), 1);
+        Run(0.2);
+        Click(buttonToBe);
+        EXPECT_TRUE(TransitionManager::Instance()->IsTransition());
+        ASSERT_TRUE(RunUntil([&] { return !TransitionManager::Instance()->IsTransition(); }));
+    }
 }
 
 TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {

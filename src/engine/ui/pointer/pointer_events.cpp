@@ -16,6 +16,9 @@ namespace {
 
 // Far outside every screen: where a pointer is while there is none.
 constexpr Vector2 kNowhere{-1e6f, -1e6f};
+constexpr double kLongestLook = 0.1;
+// The two presses of a double click aren't quite at one place. As a share of the screen's shorter side.
+constexpr float kHandTrembles = 0.05f;
 
 // How each kind of handler is called.
 template <class Handler>
@@ -89,6 +92,7 @@ bool PointerEvents::Send(const Ref<SceneObject>& object, PointerEvent* event) {
 
 void PointerEvents::Update() {
     const Input& input = Input::Shared();
+    secondsToLook_ += std::min<double>(world_.Clock().UnscaledDelta(), kLongestLook);
     for (const auto& pointer : pointers_) pointer->isSeen = false;
     UpdateMouse(input);
     UpdateTouches(input);
@@ -256,6 +260,20 @@ void PointerEvents::Hover(Pointer& pointer, SceneObject* object) {
         if (entered && entered->IsActive()) Send<PointerEnterHandler>(entered, &pointer.event);
 }
 
+bool PointerEvents::HasJustCome(const Pointer& pointer, const SceneObject* clickable) {
+    const Vector2 screen = world_.Module<Screen>().Size();
+    if (secondsToLook_ - pointer.lastPressAt >= kDoubleClickSeconds ||
+        Distance(pointer.event.position, pointer.lastPress) > kHandTrembles * std::min(screen.x, screen.y) ||
+        pointer.lastClickable == clickable)
+        return false;
+    // Or the hand has gone on to the next one.
+    CollectHits(pointer.lastPress, hits_);
+    const SceneObject* there =
+        hits_.empty() ? nullptr : HandlerAbove<PointerClickHandler>(hits_.front().object.Get());
+    hits_.clear();
+    return pointer.lastClickable != there;
+}
+
 void PointerEvents::Press(Pointer& pointer) {
     PointerEvent& event = pointer.event;
     SceneObject* const target = event.hit.object.Get();
@@ -264,14 +282,22 @@ void PointerEvents::Press(Pointer& pointer) {
     event.isDragging = false;
     event.isClickEligible = true;
 
+    const Ref<SceneObject> clickable = HandlerAbove<PointerClickHandler>(target);
     if (event.button == PointerButton::Left) {
         SceneObject* selectable = HandlerAbove<SelectHandler>(target);
-        if (const auto* widget = selectable ? selectable->TryGet<Selectable>() : nullptr)
-            if (!widget->IsInteractable()) selectable = nullptr;
+        auto* widget = selectable ? selectable->TryGet<Selectable>() : nullptr;
+        if (widget && widget->TakesPress() && HasJustCome(pointer, clickable.Get())) widget->TakeNoPressFor();
+        pointer.lastClickable = clickable;
+        pointer.lastPress = event.position;
+        pointer.lastPressAt = secondsToLook_;
+        if (widget && !widget->TakesPress()) {
+            pointer.clickable = nullptr;
+            return;
+        }
+        if (widget && !widget->IsInteractable()) selectable = nullptr;
         Choose(selectable, true);
     }
 
-    const Ref<SceneObject> clickable = HandlerAbove<PointerClickHandler>(target);
     const Ref<SceneObject> draggable = HandlerAbove<DragHandler>(target);
     const Ref<SceneObject> receiver = HandlerAbove<PointerDownHandler>(target);
     pointer.clickable = clickable;
@@ -354,6 +380,7 @@ void PointerEvents::Submit(const Input& input) {
     // What the mouse or a finger has chosen is theirs. A window may hear the same key, and would then do two
     // things at once.
     if (!selected_ || isSelectedByPress_) return;
+    if (const auto* widget = selected_->TryGet<Selectable>(); widget && !widget->TakesPress()) return;
     if (input.WentDown(key::kReturn) || input.WentDown(key::kKeypadEnter) || input.WentDown(key::kSpace))
         Send<SubmitHandler>(Ref(selected_), nullptr);
 }

@@ -34,6 +34,9 @@ public:
     bool IsOverInterface(Vector2 screenPoint);
     // How long this one's press has lasted: see Input::HeldSeconds.
     double HeldSeconds(int pointerId) const;
+    // How long the player has been able to see what is under the pointer. A frame that hung counts as a short
+    // one.
+    double SecondsToLook() const { return secondsToLook_; }
     void SetColliderTargets(ColliderTargets* targets) { colliders_ = targets; }
 
     // ---- the selected object
@@ -63,6 +66,10 @@ private:
         Ref<SceneObject> draggable;
         bool isSeen = false;
         double heldSeconds = 0;
+        // The press before: what would have taken its click, where and when.
+        Ref<SceneObject> lastClickable;
+        Vector2 lastPress;
+        double lastPressAt = -1;
     };
     void Update();
     void UpdateMouse(const Input& input);
@@ -74,6 +81,8 @@ private:
     void FindHit(Pointer& pointer);
     void Hover(Pointer& pointer, SceneObject* object);
     void Press(Pointer& pointer);
+    // Whether that has come here since the press before, which this one follows at once.
+    bool HasJustCome(const Pointer& pointer, const SceneObject* clickable);
     void Release(Pointer& pointer);
     float DragThreshold(const PointerEvent& event) const;
     void Drag(Pointer& pointer);
@@ -90,6 +99,7 @@ private:
     std::vector<std::unique_ptr<Pointer>> pointers_;
     std::vector<PointerHit> hits_;
     std::vector<Ref<SceneObject>> line_, leaving_, entering_;
+    double secondsToLook_ = 0;
     Ref<SceneObject> selected_;
     bool isSelectedByPress_ = false;
     // A finger was the last to move: the mouse, which may be no more than its shadow, hovers nothing.

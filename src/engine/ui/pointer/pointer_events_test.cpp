@@ -117,7 +117,7 @@ TEST_F(PointerTest, HitsOnlyWhatCountsAndPassesTheRestOn) {
         EXPECT_EQ(behind, c.clicksBehind) << c.name;
         world_.Destroy(button.Object());
         world_.Destroy(front.Object());
-        Step();
+        LetGoOfMouse();
     }
 }
 
@@ -403,6 +403,69 @@ TEST_F(PointerTest, SelectionFollowsThePressButOnlyTheKeysOwnAnswersThem) {
     button.Select();
     ClickAt({500, 500});
     EXPECT_EQ(events.Selected(), nullptr);
+}
+
+// The first half of the click uncovers or opens it, as "Take it" does with the question that follows.
+TEST_F(PointerTest, WhatComesWithAClickDoesNotTakeItsSecondHalf) {
+    int answers = 0, agreements = 0;
+    AddButton(canvas_, "Beneath", {0, 0, 100, 100}, agreements);
+    Button& above = AddButton(canvas_, "Above", {0, 0, 100, 100}, answers);
+    above.clicked.listeners.Add(&above, [&] { above.Object().SetActive(false); });
+    const auto clickByMouse = [&] { ClickAt({50, 50}); };
+    const auto tap = [&, x = 50.0f]() mutable {
+        // No finger comes down twice at one place.
+        x = 110 - x;
+        Input::Shared().Push(TouchInput{7, TouchInput::Kind::Begin, {x, 50}});
+        Step();
+        Input::Shared().Push(TouchInput{7, TouchInput::Kind::End, {x, 50}});
+        Step();
+    };
+    for (const std::function<void()>& click : std::initializer_list<std::function<void()>>{clickByMouse, tap})
+        // The picture may hang while something new comes.
+        for (const double frame : {0.02, 0.1, 2.0}) {
+            SCOPED_TRACE(frame);
+            answers = agreements = 0;
+            above.Object().SetActive(true);
+            LetGoOfMouse();
+            click();
+            Step(frame);
+            click();
+            EXPECT_EQ(answers, 1);
+            EXPECT_EQ(agreements, 0);
+            LetGoOfMouse();
+            click();
+            click();
+            EXPECT_EQ(agreements, 2) << "A button that stays takes each click.";
+        }
+}
+
+TEST_F(PointerTest, AHandThatGoesOnToTheNextButtonMeansIt) {
+    int first = 0, second = 0;
+    AddButton(canvas_, "First", {0, 0, 100, 100}, first);
+    AddButton(canvas_, "Second", {100, 0, 100, 100}, second);
+    ClickAt({95, 50});
+    ClickAt({105, 50});
+    EXPECT_EQ(first + second, 2);
+}
+
+TEST_F(PointerTest, AButtonThatOffersSomethingElseTakesNeitherAClickNorAKeyAtOnce) {
+    int bought = 0;
+    Button& button = AddButton(canvas_, "Buy", {0, 0, 100, 100}, bought);
+    button.clicked.listeners.Add(&button, [&] { button.TakeNoPressFor(); });
+    const auto pressKey = [&] {
+        button.Select();
+        for (const bool isDown : {true, false}) {
+            Input::Shared().Push(KeyInput{key::kReturn, isDown});
+            Step();
+        }
+    };
+    ClickAt({50, 50});
+    ClickAt({50, 50});
+    pressKey();
+    EXPECT_EQ(bought, 1);
+    LetGoOfMouse();
+    pressKey();
+    EXPECT_EQ(bought, 2);
 }
 
 TEST_F(PointerTest, SortingGroupsCountForHitsAsForDrawing) {

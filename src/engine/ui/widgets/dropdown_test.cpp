@@ -85,6 +85,7 @@ TEST_F(DropdownTest, ClickBesideTheListClosesItAndReachesNothingElse) {
     EXPECT_FALSE(dropdown_.IsExpanded());
     EXPECT_EQ(clicks, 0);
     EXPECT_TRUE(heard_.empty());
+    LetGoOfMouse();
     ClickAt({650, 650});
     EXPECT_EQ(clicks, 1);
 }

@@ -20,6 +20,14 @@ void Selectable::SetInteractable(bool isInteractable) {
     RefreshLook();
 }
 
+void Selectable::TakeNoPressFor(double seconds) {
+    takesPressFrom_ = World().Module<PointerEvents>().SecondsToLook() + seconds;
+}
+
+bool Selectable::TakesPress() const {
+    return World().Module<PointerEvents>().SecondsToLook() >= takesPressFrom_;
+}
+
 void Selectable::OnAttached() {
     target_ = TryGet<Graphic>();
 }

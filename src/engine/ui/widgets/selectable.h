@@ -4,6 +4,7 @@
 #include "engine/base/vector.h"
 #include "engine/scene/component.h"
 #include "engine/ui/pointer/pointer_handlers.h"
+#include "engine/ui/pointer/press_times.h"
 
 namespace engine {
 
@@ -52,6 +53,12 @@ public:
     // Live and interactable.
     bool CanBeUsed() const { return IsLive() && IsInteractable(); }
 
+    // The second half of a double click means what the first one has met: a widget that has come there since
+    // takes no press for that long, be it by mouse, finger or key. One that offers something else from now on
+    // is as new, and says so by the first of these. 0 ends it.
+    void TakeNoPressFor(double seconds = kDoubleClickSeconds);
+    bool TakesPress() const;
+
     // Until one is set, the graphic on its own object is taken.
     Graphic* TargetGraphic() const { return target_.Get(); }
     void SetTargetGraphic(Ref<Graphic> graphic);
@@ -93,6 +100,8 @@ private:
     LookSprites sprites_;
     bool isInteractable_ = true;
     bool isHovered_ = false, isPressed_ = false, isSelected_ = false;
+    // By PointerEvents::SecondsToLook.
+    double takesPressFrom_ = 0;
     WidgetLook shown_ = WidgetLook::Normal;
 };
 

@@ -81,7 +81,7 @@ std::int32_t VerticalListKeyboardNavigation::GetGridNextIndex(std::int32_t curre
 
 bool VerticalListKeyboardNavigation::TryConfirm(const Button* actionButton) {
     if (!AnyWentDown({key::kReturn, key::kSpace, key::kKeypadEnter}) || IsEditingText()) return false;
-    if (!actionButton || !actionButton->IsActiveAndEnabled() || !actionButton->IsInteractable()) return false;
+    if (!actionButton || !actionButton->CanBeUsed() || !actionButton->TakesPress()) return false;
     const SceneObject* selected = SelectedObject();
     const SceneObject& button = actionButton->Object();
     const bool pressesItself = selected && (selected == &button || selected->IsBelow(button)) &&

@@ -7,13 +7,13 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/pointer/press_times.h"
 
 #include <optional>
 
 namespace game::closing_window {
 namespace {
 
-constexpr double kDoubleClickSeconds = 0.4;
 // In canvas units; the two clicks of a hand aren't quite at one place.
 constexpr float kHandTrembles = 48;
 
