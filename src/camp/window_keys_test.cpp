@@ -13,6 +13,7 @@
 #include "economy/shop_slot.h"
 #include "engine/base/format.h"
 #include "engine/base/text.h"
+#include "engine/registry/type_info.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -21,6 +22,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievement_panel.h"
 #include "meta/item_unlocker_panel.h"
+#include "meta/modal_window.h"
 #include "meta/skin_selection_panel.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/unlock_window.h"
@@ -49,6 +51,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
 
 namespace game {
 namespace {
@@ -240,6 +243,19 @@ protected:
         window.open();
         Run(0.5);
         ASSERT_FALSE(IsFree());
+        NoteKinds<ModalWindow>();
+        NoteKinds<UnlockWindow>();
+    }
+    template <class Family>
+    void NoteKinds() {
+        for (const Family* window : World().template FindAll<Family>())
+            if (window->IsOpen()) opened_.insert(&TypeInfo::Get(typeid(*window)));
+    }
+    template <class Family>
+    void ExpectToHaveOpenedAll() const {
+        for (const TypeInfo* kind : TypeInfo::All())
+            if (!kind->IsAbstract() && kind->IsA<Family>())
+                EXPECT_TRUE(opened_.contains(kind)) << "Windows() has no row for a " << kind->Name();
     }
     void CloseAll() {
         for (int tries = 0; tries < 3 && !IsFree(); ++tries) {
@@ -287,6 +303,7 @@ protected:
     }
 
     std::vector<std::string> runs_;
+    std::set<const TypeInfo*> opened_;
 };
 
 TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
@@ -320,6 +337,8 @@ TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
         }
         CloseAll();
     }
+    ExpectToHaveOpenedAll<ModalWindow>();
+    ExpectToHaveOpenedAll<UnlockWindow>();
 }
 
 // A press counts where it was let go: neither on a window that Escape has closed meanwhile, nor on one that

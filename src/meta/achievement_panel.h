@@ -60,8 +60,6 @@ public:
             "Prefabs/UI/Achievement/AchievementUI",
             "[AchievementPanel] Missing prefab at Resources/Prefabs/UI/Achievement/AchievementUI.prefab.");
     }
-    // True when one was open.
-    static bool CloseAllOpenPanels() { return CloseIfOpen<AchievementPanel>(); }
 
     AchievementPanel()
         : ModalWindow({.openSound = AudioKey::_SFX_Interact_BaseInfo_Handbook_Open,

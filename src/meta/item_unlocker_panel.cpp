@@ -33,21 +33,21 @@ void ItemUnlockerPanel::BindOutsideClickClose() {
 }
 
 void ItemUnlockerPanel::OnStart() {
-    if (!isOpen_) SetShown(false);
+    if (!IsOpen()) SetShown(false);
 }
 
 // Switched off while open, it must not leave the game standing still.
 void ItemUnlockerPanel::OnDisable() {
     scaleTween_.Kill();
     TimeManager* time = TimeManager::TryGetExisting();
-    if (std::exchange(isOpen_, false) && time) time->ResumeGame();
+    if (place_.Leave() && time) time->ResumeGame();
     SetShown(false);
 }
 
 void ItemUnlockerPanel::Open() {
-    if (isOpen_ || !IsActiveAndEnabled() || TimeManager::Instance()->IsPaused()) return;
+    if (IsOpen() || !IsActiveAndEnabled() || TimeManager::Instance()->IsPaused()) return;
     EnsureRootVisibleScale();
-    isOpen_ = true;
+    place_.Enter();
     TimeManager::Instance()->PauseGame();
     scaleTween_.Kill();
     content->Transform().SetLocalScale({});
@@ -58,7 +58,7 @@ void ItemUnlockerPanel::Open() {
 }
 
 void ItemUnlockerPanel::Close() {
-    if (!std::exchange(isOpen_, false)) return;
+    if (!place_.Leave()) return;
     TimeManager::Instance()->ResumeGame();
     // Whoever still holds a button of it, or clicks on it while it shrinks, buys nothing any more.
     content->GetOrAdd<CanvasGroup>().SetBlocksPointer(false);
@@ -72,15 +72,6 @@ void ItemUnlockerPanel::Close() {
                           SetShown(false);
                       });
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_Close);
-}
-
-bool ItemUnlockerPanel::CloseAllOpenPanels() {
-    bool wasAnyOpen = false;
-    for (ItemUnlockerPanel* panel : World::Current().FindAll<ItemUnlockerPanel>(true)) {
-        wasAnyOpen |= panel->isOpen_;
-        panel->Close();
-    }
-    return wasAnyOpen;
 }
 
 void ItemUnlockerPanel::EnsureRootVisibleScale() {

@@ -3,6 +3,7 @@
 #include "core/prelude.h"
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace game {
 
@@ -19,10 +20,8 @@ public:
     // Refused while anything else holds the pause: ask IsOpen afterwards.
     void Open();
     void Close();
-    void Toggle() { isOpen_ ? Close() : Open(); }
-    // True when there was any.
-    static bool CloseAllOpenPanels();
-    bool IsOpen() const { return isOpen_; }
+    void Toggle() { IsOpen() ? Close() : Open(); }
+    bool IsOpen() const { return place_.IsOpen(); }
     RectTransform* TooltipAnchor() const { return content ? content->Transform().TryRect() : nullptr; }
 
     void OnCreate() override;
@@ -34,8 +33,8 @@ private:
     void BindOutsideClickClose();
     void SetShown(bool isShown) const;
 
+    OpenWindow place_{[this] { Close(); }, OpenWindow::Manner::GivesWay};
     Tween scaleTween_;
-    bool isOpen_ = false;
 };
 
 }  // namespace game

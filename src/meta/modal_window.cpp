@@ -47,7 +47,7 @@ void ModalWindow::OnCreate() {
         if (!scaleTween_.IsActive()) Close();
     });
     subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) {
-        if (isOpen_) RefreshTexts();
+        if (IsOpen()) RefreshTexts();
     });
 }
 
@@ -64,7 +64,7 @@ float ModalWindow::ContentScale() const {
 }
 
 void ModalWindow::Open() {
-    if (!IsActiveAndEnabled() || std::exchange(isOpen_, true)) return;
+    if (!IsActiveAndEnabled() || !place_.Enter()) return;
     GameplayInputGate::LockAll(this);
     TimeManager* time = TimeManager::TryGetExisting();
     pausedByThisPanel_ = manner_.pausesGame && time && !time->IsPaused();
@@ -82,7 +82,7 @@ void ModalWindow::Open() {
 }
 
 void ModalWindow::Close() {
-    if (!isOpen_) return;
+    if (!IsOpen()) return;
     OnClosing();
     ReleaseGame();
     scaleTween_.Kill();
@@ -95,20 +95,20 @@ void ModalWindow::Close() {
 
 // The screen can change its size while the window is open.
 void ModalWindow::OnLateUpdate() {
-    if (!isOpen_ || scaleTween_.IsActive()) return;
+    if (!IsOpen() || scaleTween_.IsActive()) return;
     const Vector3 scale = Vector3::One() * ContentScale();
     if (content->Transform().LocalScale() != scale) content->Transform().SetLocalScale(scale);
 }
 
 void ModalWindow::OnDisable() {
-    if (isOpen_) OnClosing();
+    if (IsOpen()) OnClosing();
     ReleaseGame();
     scaleTween_.Kill();
     Show(false);
 }
 
 void ModalWindow::ReleaseGame() {
-    if (!std::exchange(isOpen_, false)) return;
+    if (!place_.Leave()) return;
     GameplayInputGate::UnlockAll(this);
     TimeManager* time = TimeManager::TryGetExisting();
     if (time && pausedByThisPanel_) time->ResumeGame();

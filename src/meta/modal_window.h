@@ -7,6 +7,7 @@
 #include "engine/tween/tween.h"
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace game {
 
@@ -27,7 +28,7 @@ public:
 
     virtual void Open();
     void Close();
-    bool IsOpen() const { return isOpen_; }
+    bool IsOpen() const { return place_.IsOpen(); }
 
 protected:
     struct Manner {
@@ -35,6 +36,7 @@ protected:
         AudioKey closeSound = AudioKey::_SFX_Interact_ItemUnlocker_Close;
         bool pausesGame = true;
         bool mufflesSound = false;
+        OpenWindow::Manner window = OpenWindow::Manner::Stays;
     };
 
     explicit ModalWindow(const Manner& manner) : manner_(manner) {}
@@ -44,13 +46,6 @@ protected:
         if (T* window = engine::World::Current().FindFirst<T>(true)) return window;
         SceneObject* made = Create(templatePath, missingTemplateError);
         return made ? made->TryGet<T>() : nullptr;
-    }
-    template <class T>
-    static bool CloseIfOpen() {
-        T* window = engine::World::Current().FindFirst<T>(true);
-        if (!window || !window->IsOpen()) return false;
-        window->Close();
-        return true;
     }
 
     virtual void OnOpened() = 0;
@@ -68,8 +63,8 @@ private:
     void ReleaseGame();
 
     Manner manner_;
+    OpenWindow place_{[this] { Close(); }, manner_.window};
     Tween scaleTween_;
-    bool isOpen_ = false;
     bool pausedByThisPanel_ = false;
 };
 

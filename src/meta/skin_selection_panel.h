@@ -44,10 +44,7 @@ public:
     Ref<Image> conditionCheckbox;
     Ref<Sprite> checkboxOff, checkboxOn;
 
-    // True when one was open.
-    static bool CloseAllOpenPanels() { return CloseIfOpen<SkinSelectionPanel>(); }
-
-    SkinSelectionPanel() : ModalWindow({}) {}
+    SkinSelectionPanel() : ModalWindow({.window = OpenWindow::Manner::GivesWay}) {}
     void OnCreate() override;
     void OnUpdate() override;
 

@@ -25,7 +25,6 @@ public:
 
     // `onClosed` hears exactly one result, once the window is gone.
     static void Show(const CampNpcFunctionUnlockDefinition* definition, ClosedHandler onClosed);
-    static bool CloseAllOpenPanels() { return CloseIfOpen<CampNpcFunctionUnlockPanel>(); }
     void Confirm();
     void RefreshState();
     void RefreshLocalizedText();

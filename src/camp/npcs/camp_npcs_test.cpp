@@ -162,7 +162,8 @@ TEST_F(CampPeople, NothingOpensOverAWindowThatWouldStillHearTheKeys) {
     Use(*this, Find<OpenItemUnlocker>());
     ASSERT_TRUE(Find<OpenItemUnlocker>().panel->IsOpen());
     PressKey(key::kF1);
-    EXPECT_FALSE(AchievementPanel::CloseAllOpenPanels());
+    const auto* achievements = World().FindFirst<AchievementPanel>(true);
+    EXPECT_FALSE(achievements && achievements->IsOpen());
 }
 
 TEST_F(CampPeople, OpenTheirWindowsAndTheCookThrowsOneDish) {

@@ -91,12 +91,6 @@ InRunEventPanel& InRunEventPanel::Instance() {
                : Instantiate(*Load<SceneObject>(kTemplatePath), {.active = false}).Get<InRunEventPanel>();
 }
 
-bool InRunEventPanel::TryHideActivePanel() {
-    auto* active = engine::World::Current().FindFirst<InRunEventPanel>();
-    if (active && !active->acceptCallback_ && !active->declineCallback_) active->Hide();
-    return active;
-}
-
 void InRunEventPanel::OnCreate() {
     acceptButton->clicked.listeners.Add(this, &InRunEventPanel::Accept);
     declineButton->clicked.listeners.Add(this, &InRunEventPanel::Decline);
@@ -104,10 +98,12 @@ void InRunEventPanel::OnCreate() {
 
 void InRunEventPanel::Show() {
     Object().SetActive(true);
+    place_.Enter();
     GameplayInputGate::LockAll(this);
 }
 
 void InRunEventPanel::OnDisable() {
+    place_.Leave();
     GameplayInputGate::UnlockAll(this);
 }
 

@@ -2,6 +2,7 @@
 
 #include "camp/rescue/in_run_event_catalog.h"
 #include "core/scene/singleton.h"
+#include "ui/widgets/windows/open_window.h"
 
 #include <functional>
 
@@ -25,8 +26,6 @@ public:
 
     // The scene's one, which is made when it is first needed.
     static InRunEventPanel& Instance();
-    // For Escape, which an offer doesn't take for an answer. False when none is up.
-    static bool TryHideActivePanel();
 
     void ShowOffer(const InRunEventDefinition* definition, std::function<void()> accept,
                    std::function<void()> decline);
@@ -47,6 +46,10 @@ private:
     void CloseAndCall(std::function<void()> callback);
     void ShowDecline(bool isShown);
 
+    // An offer doesn't take Escape for an answer.
+    OpenWindow place_{[this] {
+        if (!acceptCallback_ && !declineCallback_) Hide();
+    }};
     std::function<void()> acceptCallback_, declineCallback_;
 };
 

@@ -153,7 +153,7 @@ class Wardrobe : public Achievements {
 TEST_F(Wardrobe, ASkinThatIsBoughtIsWornInTheNextRun) {
     StartInCamp(*this);
     PressKey(key::kF1);
-    EXPECT_TRUE(AchievementPanel::CloseAllOpenPanels());
+    Find<AchievementPanel>().Close();
     Run(0.5);
     SkinSelectionPanel& wardrobe = Find<SkinSelectionPanel>();
     wardrobe.Open();

@@ -16,9 +16,7 @@
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
-#include "ui/front_end/settings/setting_panel.h"
-#include "ui/handbook/hand_book_panel.h"
-#include "ui/settlement/ranking_panel.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace game {
 namespace {
@@ -78,14 +76,6 @@ bool TryDeleteSettledAutoSave(SaveManager& saves) {
             throw;
         return false;
     }
-}
-
-// One that was still open would lie over the settlement, and let time run on behind it when it is closed.
-void CloseWindows() {
-    const World& world = World::Current();
-    if (auto* settings = SettingPanel::Find()) settings->Close();
-    if (auto* handbook = world.FindFirst<HandBookPanel>(true)) handbook->Close();
-    if (auto* ranking = world.FindFirst<RankingPanel>(true); ranking && ranking->IsOpen()) ranking->HideAll();
 }
 
 }  // namespace
@@ -173,7 +163,8 @@ void LevelManager::RecordDebugVictory() {
 
 void LevelManager::BeginSettlementTransition(SettlementResult result, std::int32_t version) {
     CancelSettlementTransition();
-    CloseWindows();
+    // One that was still open would lie over the settlement, and let time run on behind it when it is closed.
+    OpenWindow::CloseAll();
     SetTemporaryTimeScale(kSlowMotionScale);
     settlementTransition_ = DelayedCall(*this, "Settlement", kSlowMotionRealSeconds, [this, result, version] {
                                 EnterSettlement(result, version);

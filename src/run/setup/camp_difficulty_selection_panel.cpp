@@ -136,15 +136,18 @@ void Panel::Show(std::shared_ptr<const DifficultyProfile> profile,
     selectedCustomModifierIndex_ = 0;
     RefreshData();
     root_->SetActive(true);
+    place_.Enter();
     GameplayInputGate::LockAll(this);
 }
 
 void Panel::Hide() {
+    place_.Leave();
     GameplayInputGate::UnlockAll(this);
     root_->SetActive(false);
 }
 
 void Panel::OnDestroy() {
+    place_.Leave();
     GameplayInputGate::UnlockAll(this);
 }
 
@@ -156,12 +159,6 @@ void Panel::Confirm() {
 void Panel::Cancel() {
     Hide();
     if (const auto cancelled = onCancel_) cancelled();
-}
-
-bool Panel::TryCloseActivePanel() {
-    if (!instance || !instance->root_->IsActiveSelf()) return false;
-    instance->Cancel();
-    return true;
 }
 
 void Panel::RefreshData() {

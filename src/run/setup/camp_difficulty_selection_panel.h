@@ -2,6 +2,7 @@
 
 #include "core/content/difficulty_selection.h"
 #include "engine/scene/component.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace engine {
 class Button;
@@ -29,7 +30,6 @@ public:
     void Hide();
     // Only the linear mode can be chosen.
     void SetMode(DifficultyMode mode);
-    static bool TryCloseActivePanel();
 
     void OnDestroy() override;
 
@@ -48,6 +48,7 @@ private:
     void RefreshLinearDescription();
     void SyncCustomSelectionUi();
 
+    OpenWindow place_{[this] { Cancel(); }};
     std::shared_ptr<const DifficultyProfile> profile_;
     DifficultySelectionState workingState_;
     Confirmed onConfirm_;

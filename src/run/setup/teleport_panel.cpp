@@ -138,6 +138,7 @@ void TeleportPanel::Show(Profile profile, Confirmed onConfirm, std::function<voi
     Object().SetActive(true);
     GameplayInputGate::LockAll(this);
     PlayOpen();
+    place_.Enter();
 }
 
 void TeleportPanel::RefreshUnlocksForDebug() {
@@ -272,13 +273,6 @@ void TeleportPanel::OnPointerClick(PointerEvent* event) {
     if ((bgImage_ && event->pressHit.object == &bgImage_->Object()) ||
         (pureModeView_ && event->pressHit.object == &pureModeView_->Object()))
         OnCloseClicked();
-}
-
-bool TeleportPanel::TryCloseActivePanel() {
-    if (!instance || !instance->IsActiveAndEnabled()) return false;
-    if (!instance->isOpen_) return instance->closeSequence_.IsActive();
-    instance->OnCloseClicked();
-    return true;
 }
 
 void TeleportPanel::OnCloseClicked() {

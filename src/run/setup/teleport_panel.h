@@ -7,6 +7,7 @@
 #include "engine/tween/tween.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "run/modes/game_mode_unlock_progress.h"
+#include "ui/widgets/windows/open_window.h"
 
 #include <map>
 
@@ -101,8 +102,6 @@ public:
                                     std::function<void()> onCancel = {});
     void Show(Profile profile, Confirmed onConfirm, std::function<void()> onCancel = {});
     bool IsOpen() const { return isOpen_; }
-    // True also while it is closing, so that the same key doesn't open the settings.
-    static bool TryCloseActivePanel();
     void CloseSilently();
     static void RefreshUnlocksForDebug();
     static void SaveDifficultyPreference(std::int32_t mode, std::int32_t tierIndex);
@@ -227,6 +226,8 @@ private:
     std::int32_t lastConfirmationFrame_ = -1;
     bool hasCustomSceneOptions_ = false, hasCustomModeOptions_ = false;
     bool isInitialized_ = false, isOpen_ = false;
+    // Until it has gone: a second press of Escape doesn't open the settings over a run that sets out.
+    OpenWindow place_{[this] { OnCloseClicked(); }};
     SubscriptionBag subscriptions_;
 
     std::map<std::string, PureModeCandidate> pureModeCandidates_;

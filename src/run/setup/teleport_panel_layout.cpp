@@ -161,6 +161,7 @@ void TeleportPanel::SetPartsActive(bool isActive) {
 }
 
 void TeleportPanel::ApplyClosedLook() {
+    place_.Leave();
     SetPartsActive(false);
 }
 

@@ -50,6 +50,7 @@ bool FateChoiceSelectionPanel::Show(SkillDataSO& skillData, std::int32_t level,
         card->ConfigureSkillBondHintPanelPosition(true);
         card->SetSkillPreview(skillData, std::max(1, level));
         uiAnimator->PlayOnPanelHide();
+        place_.Enter();
         GameplayInputGate::LockAll(this);
         uiAnimator->PlayConfirmationEntrance(&card->Transform().MakeRect(), {});
     } catch (const std::exception& failure) {
@@ -71,6 +72,7 @@ void FateChoiceSelectionPanel::Resolve(bool keeps) {
 
 void FateChoiceSelectionPanel::Close() {
     mainModule->SetActive(false);
+    place_.Leave();
     GameplayInputGate::UnlockAll(this);
 }
 
@@ -83,6 +85,7 @@ void FateChoiceSelectionPanel::OnEnable() {
 void FateChoiceSelectionPanel::OnDisable() {
     clicks_.Clear();
     resolvedCallback = nullptr;
+    place_.Leave();
     GameplayInputGate::UnlockAll(this);
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/prelude.h"
 #include "engine/scene/component.h"
+#include "ui/widgets/windows/open_window.h"
 
 #include <functional>
 
@@ -46,6 +47,8 @@ private:
     void Resolve(bool keeps);
     void Close();
 
+    // It wants an answer, and Escape is none.
+    OpenWindow place_{[] {}};
     // Empty while no question is open.
     std::function<void(bool)> resolvedCallback;
     SubscriptionBag clicks_;

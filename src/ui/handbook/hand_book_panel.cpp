@@ -1,7 +1,5 @@
 #include "ui/handbook/hand_book_panel.h"
 
-#include "camp/npcs/camp_npc_function_unlock_panel.h"
-#include "camp/rescue/in_run_event_panel.h"
 #include "camp/rescue/in_run_event_persistence.h"
 #include "economy/shop_item_pool.h"
 #include "engine/registry/register.h"
@@ -10,13 +8,9 @@
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
-#include "meta/item_unlocker_panel.h"
-#include "meta/skin_selection_panel.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
-#include "run/setup/teleport_panel.h"
-#include "skills/loot/fate_choice_selection_panel.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/widgets/motion/closing_window.h"
@@ -43,29 +37,13 @@ constexpr float kLeastTimeScale = 0.5f;
 
 REGISTER_HOOK(ProcessStage::Reset, "HandBookPanel", [] { HandBookPanel::OnHandbookStateChanged.Clear(); });
 
-bool IsAWindowInTheWay() {
-    const World& world = World::Current();
-    return std::ranges::any_of(world.FindAll<ItemUnlockerPanel>(), &ItemUnlockerPanel::IsOpen) ||
-           std::ranges::any_of(world.FindAll<SkinSelectionPanel>(), &SkinSelectionPanel::IsOpen);
-}
-
-// Time runs on behind these, so nothing else holds the handbook back; but beneath it they would still hear
-// the keys, and buy or set out unseen.
-bool IsAWindowListening() {
-    const World& world = World::Current();
-    const auto* teleporter = world.FindFirst<TeleportPanel>();
-    const auto* facility = world.FindFirst<CampNpcFunctionUnlockPanel>();
-    return (teleporter && teleporter->IsOpen()) || (facility && facility->IsOpen()) ||
-           world.FindFirst<InRunEventPanel>() || FateChoiceSelectionPanel::IsAsking();
-}
-
 }  // namespace
 
 // ---- the window
 
 void HandBookPanel::OnStart() {
     tokenChanges_ = ShopItemPool::TokenStateChanged.Subscribe([this] {
-        if (content) content->InvalidateCache(isOpen_ && !content->IsRefreshing());
+        if (content) content->InvalidateCache(IsOpen() && !content->IsRefreshing());
     });
     RequestCachePrewarm();
 }
@@ -79,14 +57,14 @@ Routine HandBookPanel::PrewarmHandbookCache() {
     co_await NextFrame();
     co_await NextFrame();
     // One that is still shrinking away mustn't change its page.
-    while (!isOpen_ && content && content->Object().IsActive()) co_await NextFrame();
-    if (!isOpen_ && content) content->PrewarmCache();
+    while (!IsOpen() && content && content->Object().IsActive()) co_await NextFrame();
+    if (!IsOpen() && content) content->PrewarmCache();
 }
 
 void HandBookPanel::Open() {
     TimeManager* time = TimeManager::TryGetExisting();
-    if (isOpen_ || LevelManager::IsRunBeingSettled() || (time && time->IsPaused())) return;
-    isOpen_ = true;
+    if (IsOpen() || LevelManager::IsRunBeingSettled() || (time && time->IsPaused())) return;
+    place_.Enter();
     GameplayInputGate::LockAll(this);
     if (time) time->PauseGame();
     Hide();
@@ -107,7 +85,7 @@ void HandBookPanel::Close() {
         if (const auto cancel = embeddedCancel_) cancel();
         return;
     }
-    if (!isOpen_) return;
+    if (!IsOpen()) return;
     ReleaseGame();
     closedFrame_ = Clock().Frame();
     closing_window::LetClicksThrough(*bg, content->Object());
@@ -121,12 +99,17 @@ void HandBookPanel::Close() {
     OnHandbookStateChanged.Raise(false);
 }
 
+void HandBookPanel::CloseByKey() {
+    GameLog::Log("Close HandbookUI");
+    Close();
+}
+
 bool HandBookPanel::WasClosedThisFrame() const {
     return closedFrame_ == Clock().Frame();
 }
 
 void HandBookPanel::ReleaseGame() {
-    isOpen_ = false;
+    place_.Leave();
     GameplayInputGate::UnlockAll(this);
     if (TimeManager* time = TimeManager::TryGetExisting()) time->ResumeGame();
     Audio::AudioManager::Instance().StopSnapshot(kMuffle, true);
@@ -141,7 +124,8 @@ void HandBookPanel::Hide() {
 
 void HandBookPanel::OnDestroy() {
     scaleTween_.Kill();
-    if (isOpen_ && !embeddedSelection_) ReleaseGame();
+    if (IsOpen() && !embeddedSelection_) ReleaseGame();
+    place_.Leave();
 }
 
 // ---- the pick list
@@ -167,8 +151,9 @@ void HandBookPanel::LowerTooltips() {
 
 bool HandBookPanel::BeginSelection(SceneObject& host, HandbookScript::Selection selection,
                                    std::function<void()> cancel) {
-    if (isOpen_ || !content) return false;
-    isOpen_ = embeddedSelection_ = true;
+    if (IsOpen() || !content) return false;
+    place_.Enter();
+    embeddedSelection_ = true;
     embeddedCancel_ = std::move(cancel);
     cachePrewarmRoutine_.Stop();
     RaiseTooltipsAbove(host);
@@ -184,7 +169,7 @@ bool HandBookPanel::BeginSelection(SceneObject& host, HandbookScript::Selection 
 
 void HandBookPanel::EndSelection() {
     if (!std::exchange(embeddedSelection_, false)) return;
-    isOpen_ = false;
+    place_.Leave();
     embeddedCancel_ = nullptr;
     LowerTooltips();
     // It goes with its host when the scene ends.
@@ -219,7 +204,7 @@ void HandbookBtn::OnUpdate() {
     if (LevelManager::TryGetExisting()) button.SetInteractable(!LevelManager::IsRunBeingSettled());
     // With a canvas of its own it stands above the shade of the windows that it closes.
     if (Canvas* own = TryGet<Canvas>())
-        own->SetOverridesSorting(Clock().TimeScale() == 0 && IsAWindowInTheWay());
+        own->SetOverridesSorting(Clock().TimeScale() == 0 && OpenWindow::IsAny() && OpenWindow::MayMakeWay());
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (!keys || !keys->GetKeyDown(EKeyBoardType::HandBook) || !button.CanBeUsed() ||
         Clock().TimeScale() < kLeastTimeScale)
@@ -231,11 +216,13 @@ void HandbookBtn::OnUpdate() {
 void HandbookBtn::Toggle() {
     HandBookPanel* window = World().FindFirst<HandBookPanel>(true);
     // The same press of the key may just have closed it.
-    if (!window || window->WasClosedThisFrame() || LevelManager::IsRunBeingSettled() || IsAWindowListening())
-        return;
-    const bool hasClosedAnother =
-        ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels();
-    if (hasClosedAnother || Clock().TimeScale() >= kLeastTimeScale) window->Toggle();
+    if (!window || window->WasClosedThisFrame() || LevelManager::IsRunBeingSettled()) return;
+    // Time runs on behind some, so nothing else would hold the handbook back; but beneath it they would still
+    // hear the keys, and buy or set out unseen.
+    if (!OpenWindow::MayMakeWay()) return;
+    const bool closesAnother = OpenWindow::IsAny();
+    OpenWindow::CloseAll();
+    if (closesAnother || Clock().TimeScale() >= kLeastTimeScale) window->Toggle();
 }
 
 void HandbookBtn::OnPointerEnter(PointerEvent*) {

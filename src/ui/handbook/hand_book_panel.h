@@ -3,6 +3,7 @@
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "ui/handbook/handbook_script.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace game {
 
@@ -19,13 +20,14 @@ public:
     float animationDuration = 0.35f;
     Ease openEase = Ease::OutBack, closeEase = Ease::InBack;
 
-    bool IsOpen() const { return isOpen_; }
+    bool IsOpen() const { return place_.IsOpen(); }
     bool WasClosedThisFrame() const;
     // Not while the game is paused, or a run is being settled.
     void Open();
     // A pick list only tells its host, which ends it.
     void Close();
-    void Toggle() { isOpen_ ? Close() : Open(); }
+    void CloseByKey();
+    void Toggle() { IsOpen() ? Close() : Open(); }
 
     // Moves the content into the host's rectangle, as large as fits. False while the window is in use.
     bool BeginSelection(SceneObject& host, HandbookScript::Selection selection, std::function<void()> cancel);
@@ -52,7 +54,8 @@ private:
         std::int32_t layer, order;
     };
     std::optional<CanvasPlace> tooltipPlace_;
-    bool isOpen_ = false, embeddedSelection_ = false;
+    OpenWindow place_{[this] { CloseByKey(); }};
+    bool embeddedSelection_ = false;
     std::function<void()> embeddedCancel_;
     std::int64_t closedFrame_ = -1;
     Tween scaleTween_;

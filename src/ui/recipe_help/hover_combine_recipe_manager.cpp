@@ -161,10 +161,12 @@ void HoverCombineRecipeManager::Pin(Subject subject, bool isFromStorageButton) {
     pin_ = std::move(subject);
     openedFromStorageButton_ = isFromStorageButton;
     rows_.reset();
+    place_.Enter();
     GameplayInputGate::LockAction(this);
 }
 
 void HoverCombineRecipeManager::Unpin() {
+    place_.Leave();
     GameplayInputGate::UnlockAction(this);
     pin_.reset();
     openedFromStorageButton_ = false;

@@ -4,6 +4,7 @@
 #include "engine/base/event.h"
 #include "ui/recipe_help/recipe_help_parts.h"
 #include "ui/recipe_help/recipe_rows.h"
+#include "ui/widgets/windows/open_window.h"
 
 #include <optional>
 
@@ -68,6 +69,7 @@ private:
     Subject remembered_, rememberedBefore_;
     double rememberedSince_ = 0;
     std::optional<Subject> pin_;
+    OpenWindow place_{[this] { CloseFromOutside(); }, OpenWindow::Manner::GivesWay};
     // Of the pinned item; none after anything that may have changed them.
     std::optional<RecipeRows> rows_;
     bool openedFromStorageButton_ = false;

@@ -101,7 +101,7 @@ void RankingPanel::OnStart() {
 void RankingPanel::OnDestroy() {
     GameplayInputGate::UnlockAll(this);
     // The mix outlives the scene.
-    if (isShowed_) Sounds().StopSnapshot(kMuffledMix, true);
+    if (place_.Leave()) Sounds().StopSnapshot(kMuffledMix, true);
 }
 
 void RankingPanel::SetUsable(bool isUsable) {
@@ -114,7 +114,7 @@ void RankingPanel::HideRows() {
 }
 
 std::int32_t RankingPanel::ShowRanking(bool immediate) {
-    if (std::exchange(isShowed_, true)) return shownCount_;
+    if (!place_.Enter()) return shownCount_;
     if (auto* time = TimeManager::TryGetExisting()) time->PauseGame();
     GameplayInputGate::LockAll(this);
 
@@ -169,7 +169,7 @@ void RankingPanel::FillRows(bool immediate) {
 }
 
 void RankingPanel::HideAll() {
-    const bool wasOpen = std::exchange(isShowed_, false);
+    const bool wasOpen = place_.Leave();
     if (auto* time = TimeManager::TryGetExisting(); time && wasOpen) time->ResumeGame();
     GameplayInputGate::UnlockAll(this);
 

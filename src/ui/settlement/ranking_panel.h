@@ -4,6 +4,7 @@
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace engine {
 class Button;
@@ -47,7 +48,7 @@ public:
     Ref<Button> CloseButton;
     Ref<SceneObject> NoInformationText;
 
-    bool IsOpen() const { return isShowed_; }
+    bool IsOpen() const { return place_.IsOpen(); }
     std::int32_t GetShownCount() const { return shownCount_; }
     // Gives the number of rows.
     std::int32_t ShowRanking(bool immediate);
@@ -64,8 +65,8 @@ private:
     void SetUsable(bool isUsable);
     void HideRows();
 
+    OpenWindow place_{[this] { HideAll(); }};
     std::int32_t shownCount_ = 0;
-    bool isShowed_ = false;
     Vector3 contentOriginalScale_{1, 1, 1};
     SubscriptionBag subscriptions_;
 };

@@ -1,7 +1,5 @@
 #include "ui/front_end/settings/setting_panel.h"
 
-#include "camp/npcs/camp_npc_function_unlock_panel.h"
-#include "camp/rescue/in_run_event_panel.h"
 #include "core/language/localization_kit.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
@@ -11,22 +9,12 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_btn.h"
 #include "field/grid/input/key_board_manager.h"
-#include "meta/achievement_panel.h"
-#include "meta/item_unlocker_panel.h"
-#include "meta/skin_selection_panel.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
-#include "run/setup/camp_difficulty_selection_panel.h"
-#include "run/setup/teleport_panel.h"
 #include "save/save_manager.h"
-#include "skills/loot/fate_choice_selection_panel.h"
-#include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
-#include "ui/front_end/start/privacy_agreement_panel.h"
 #include "ui/handbook/hand_book_panel.h"
-#include "ui/recipe_help/hover_combine_recipe_manager.h"
-#include "ui/settlement/ranking_panel.h"
 #include "ui/widgets/motion/closing_window.h"
 
 namespace game {
@@ -61,12 +49,9 @@ REGISTER_HOOK(ProcessStage::Reset, "SettingPanel", [] { SettingPanel::OnGamePaus
 
 // ---- the question
 
-bool EnsurePanel::IsOpen() const {
-    return content && content->IsActiveSelf();
-}
-
 void EnsurePanel::Open(EnsurePanelType type) {
     if (!content || !bg) return;
+    place_.Enter();
     bg->SetActive(true);
     content->SetActive(true);
     ApplyType(type);
@@ -74,6 +59,7 @@ void EnsurePanel::Open(EnsurePanelType type) {
 
 void EnsurePanel::Close() {
     if (!content || !bg) return;
+    place_.Leave();
     bg->SetActive(false);
     content->SetActive(false);
 }
@@ -108,29 +94,30 @@ SettingPanel* SettingPanel::Find() {
     return engine::World::Current().FindFirst<SettingPanel>(true);
 }
 
-void SettingPanel::ToggleSettings(bool allowOpenWhilePaused) {
+void SettingPanel::ToggleSettings() {
     const LevelManager* level = LevelManager::TryGetExisting();
     TimeManager* time = TimeManager::TryGetExisting();
-    if (!isShowed_ && level && level->IsInSettlementPhase()) return;
+    if (!IsOpen() && level && level->IsInSettlementPhase()) return;
     // A run that couldn't be restored stays paused, and this window is the only way out of it.
     const SaveManager* saves = SaveManager::TryGetExisting();
     const bool isRunHalted =
         level && saves && saves->IsGameplayRestoreBlocked() && !saves->IsReloadingScene();
-    if (!isShowed_ && time && time->IsPaused() && !allowOpenWhilePaused && !isRunHalted) return;
-    isShowed_ = !isShowed_;
+    if (!IsOpen() && time && time->IsPaused() && !isRunHalted) return;
+    const bool opens = place_.Enter();
+    if (!opens) place_.Leave();
     scaleTween_.Kill();
-    isShowed_ ? PlayOpen() : PlayClose();
-    if (time) isShowed_ || isRunHalted ? time->PauseGame() : time->ResumeGame();
-    OnGamePaused.Raise(isShowed_);
+    opens ? PlayOpen() : PlayClose();
+    if (time) opens || isRunHalted ? time->PauseGame() : time->ResumeGame();
+    OnGamePaused.Raise(opens);
 }
 
 void SettingPanel::ToggleSettingsFromBaseInfo() {
-    ToggleSettings(ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels() ||
-                   CampNpcFunctionUnlockPanel::CloseAllOpenPanels());
+    if (OpenWindow::MayMakeWay()) OpenWindow::CloseAll();
+    ToggleSettings();
 }
 
 void SettingPanel::Close() {
-    if (isShowed_) ToggleSettings();
+    if (IsOpen()) ToggleSettings();
 }
 
 void SettingPanel::PlayOpen() {
@@ -174,33 +161,21 @@ void SettingPanel::OnDestroy() {
 void SettingPanel::OnUpdate() {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     const TransitionManager* scenes = TransitionManager::TryGetExisting();
-    if (PrivacyAgreementPanel::IsOpen() || !keys || (scenes && scenes->IsTransition())) return;
+    if (!keys || (scenes && scenes->IsTransition())) return;
     // Not in the frame in which the same key has opened it.
     const bool keyClosesHandbook = wasHandbookOpenLastFrame_ && keys->GetKeyDown(EKeyBoardType::HandBook);
-    if (keys->GetKeyDown(EKeyBoardType::Escape) && !IsRebindingKey())
-        HandleEscape(keyClosesHandbook || IsHandbookOpen());
-    else if (keyClosesHandbook)
+    if (keys->GetKeyDown(EKeyBoardType::Escape)) {
+        if (!OpenWindow::CloseLast()) ToggleSettings();
+    } else if (keyClosesHandbook) {
         CloseHandbook();
+    }
 }
 
-void SettingPanel::HandleEscape(bool closesHandbook) {
+// A list that is unfolded closes first, and a key that is being chosen can't be this one.
+void SettingPanel::OnEscape() {
+    if (IsRebindingKey()) return;
     for (Dropdown* list : Object().GetAllBelow<Dropdown>())
         if (list->IsExpanded()) return list->Hide();
-    if (MainMenuNewGameConfirmPanel::TryHideActivePanel()) return;
-    // These lie over everything else.
-    if (InRunEventPanel::TryHideActivePanel() || FateChoiceSelectionPanel::IsAsking()) return;
-    if (closesHandbook) return CloseHandbook();
-    if (IsEnsurePanelOpen()) return CloseEnsurePanel();
-    if (auto* ranking = World().FindFirst<RankingPanel>(true); ranking && ranking->IsOpen())
-        return ranking->HideAll();
-    if (AchievementPanel::CloseAllOpenPanels() || ItemUnlockerPanel::CloseAllOpenPanels() ||
-        SkinSelectionPanel::CloseAllOpenPanels() || CampNpcFunctionUnlockPanel::CloseAllOpenPanels())
-        return;
-    if (!isShowed_ &&
-        (CampDifficultySelectionPanel::TryCloseActivePanel() || TeleportPanel::TryCloseActivePanel()))
-        return;
-    if (auto* recipes = HoverCombineRecipeManager::TryGetExisting(); recipes && recipes->IsRecipePanelOpen())
-        return recipes->CloseFromOutside();
     ToggleSettings();
 }
 
@@ -216,8 +191,7 @@ bool SettingPanel::IsHandbookOpen() {
 }
 
 void SettingPanel::CloseHandbook() {
-    GameLog::Log("Close HandbookUI");
-    if (handBookPanel_) handBookPanel_->Close();
+    if (handBookPanel_) handBookPanel_->CloseByKey();
 }
 
 }  // namespace game

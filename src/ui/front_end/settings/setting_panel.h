@@ -4,6 +4,7 @@
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace engine {
 class CanvasGroup;
@@ -24,13 +25,16 @@ public:
     // Back to the settings, and out to the title.
     Ref<SceneObject> button0, button1;
 
-    bool IsOpen() const;
+    bool IsOpen() const { return place_.IsOpen(); }
     void Open(EnsurePanelType type);
     void Close();
     void ApplyType(EnsurePanelType type);
+
+private:
+    OpenWindow place_{[this] { Close(); }};
 };
 
-// The settings window, which pauses the game. It also decides what Escape closes first.
+// The settings window, which pauses the game. Its key, Escape, first closes what is open.
 class SettingPanel : public Component {
 public:
     // Its pages are created with the scene, so that they apply what is stored; they start when they are first
@@ -49,10 +53,10 @@ public:
     // The scene's own; null when it has none.
     static SettingPanel* Find();
 
-    bool IsOpen() const { return isShowed_; }
+    bool IsOpen() const { return place_.IsOpen(); }
     // It never opens while a run is being settled.
-    void ToggleSettings(bool allowOpenWhilePaused = false);
-    // For the settings button, which takes the place of an open unlocker or wardrobe.
+    void ToggleSettings();
+    // For the settings button: windows that give way make room.
     void ToggleSettingsFromBaseInfo();
     void Close();
 
@@ -74,9 +78,9 @@ private:
     bool IsRebindingKey() const;
     bool IsHandbookOpen();
     void CloseHandbook();
-    void HandleEscape(bool closesHandbook);
+    void OnEscape();
 
-    bool isShowed_ = false;
+    OpenWindow place_{[this] { OnEscape(); }};
     bool wasHandbookOpenLastFrame_ = false;
     EnsurePanelType currentEnsurePanelType_ = EnsurePanelType::BackToMenu;
     Tween scaleTween_;

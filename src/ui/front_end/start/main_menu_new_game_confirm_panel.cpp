@@ -25,8 +25,6 @@ namespace {
 // The body has faded before it has its size.
 constexpr float kFadeShare = 0.75f;
 
-Ref<Panel> activePanel;
-
 }  // namespace
 
 void Panel::OnCreate() {
@@ -50,21 +48,19 @@ void Panel::SetUsable(bool isUsable) {
 
 void Panel::SetVisibleImmediate(bool isVisible) {
     animationSequence_.Kill();
-    isShown_ = isVisible;
+    isVisible ? place_.Enter() : place_.Leave();
     for (const Ref<CanvasGroup>& group : {backgroundCanvasGroup_, contentCanvasGroup_}) {
         group->Object().SetActive(isVisible);
         group->SetAlpha(isVisible ? 1 : 0);
     }
     contentObject->Transform().SetLocalScale(isVisible ? contentShownScale_ : Vector3{});
     SetUsable(isVisible);
-    if (!isVisible && activePanel == this) activePanel = nullptr;
 }
 
 void Panel::Show(std::function<void()> confirmAction) {
     SetVisibleImmediate(false);
     onConfirm_ = std::move(confirmAction);
-    isShown_ = true;
-    activePanel = this;
+    place_.Enter();
     Object().MoveToEnd();
     backgroundObject->SetActive(true);
     contentObject->SetActive(true);
@@ -83,7 +79,7 @@ void Panel::Hide() {
 
 void Panel::Close(std::function<void()> onHidden) {
     animationSequence_.Kill();
-    isShown_ = false;
+    place_.Leave();
     SetUsable(false);
     Sequence close;
     close.Insert(0, FadeTo(*backgroundCanvasGroup_, 0, backgroundFadeDuration).SetEase(Ease::InQuad));
@@ -94,12 +90,6 @@ void Panel::Close(std::function<void()> onHidden) {
         SetVisibleImmediate(false);
         if (onHidden) onHidden();
     });
-}
-
-bool Panel::TryHideActivePanel() {
-    if (!activePanel || !activePanel->isShown_) return false;
-    activePanel->Hide();
-    return true;
 }
 
 }  // namespace game

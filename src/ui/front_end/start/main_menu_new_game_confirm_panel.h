@@ -3,6 +3,7 @@
 #include "core/prelude.h"
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace engine {
 class Button;
@@ -23,12 +24,10 @@ public:
     float animationDuration = 0.25f, backgroundFadeDuration = 0.15f;
     Ease openEase = Ease::OutBack, closeEase = Ease::InBack;
 
-    bool IsShown() const { return isShown_; }
+    bool IsShown() const { return place_.IsOpen(); }
     // The action runs once the player has confirmed and the window has closed.
     void Show(std::function<void()> confirmAction);
     void Hide();
-    // For Escape: false when none is shown.
-    static bool TryHideActivePanel();
 
     void OnCreate() override;
     void OnDestroy() override { animationSequence_.Kill(); }
@@ -42,7 +41,7 @@ private:
     Ref<CanvasGroup> backgroundCanvasGroup_, contentCanvasGroup_;
     Tween animationSequence_;
     Vector3 contentShownScale_{1, 1, 1};
-    bool isShown_ = false;
+    OpenWindow place_{[this] { Hide(); }};
 };
 
 }  // namespace game

@@ -89,6 +89,7 @@ Routine Panel::EnsureAccepted() {
 void Panel::OnCreate() {
     if (instance && instance != this) return World().Destroy(Object());
     instance = this;
+    place_.Enter();
     GameplayInputGate::LockAll(this);
     agreeButton->clicked.listeners.Add(this, &Panel::Accept);
     disagreeButton->clicked.listeners.Add(this, &Panel::Decline);
@@ -162,6 +163,7 @@ void Panel::OnPointerClick(PointerEvent* event) {
 }
 
 void Panel::OnDestroy() {
+    place_.Leave();
     GameplayInputGate::UnlockAll(this);
     if (instance == this) instance = nullptr;
 }

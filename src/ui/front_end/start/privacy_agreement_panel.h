@@ -5,6 +5,7 @@
 #include "engine/scene/component.h"
 #include "engine/scene/routine.h"
 #include "engine/ui/pointer/pointer_handlers.h"
+#include "ui/widgets/windows/open_window.h"
 
 namespace engine {
 class Button;
@@ -57,6 +58,8 @@ private:
     Routine FadeIn();
     void FitLayout();
 
+    // Escape answers nothing.
+    OpenWindow place_{[] {}};
     bool closing_ = false;
     Rect lastSafeArea_;
     Vector2 lastScreenSize_;
