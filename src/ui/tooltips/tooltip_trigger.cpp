@@ -14,6 +14,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/mouse_input_manager.h"
+#include "field/grid/input/overlay_mouse_input_manager.h"
 #include "mechanics/links/link_manager.h"
 #include "skills/skill_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
@@ -54,6 +55,9 @@ bool TooltipTrigger::CanRefreshTooltipWhileHovering() {
 }
 
 bool TooltipTrigger::CanShowTooltipByHover() {
+    // A window that closes, as that of the skills, would give way to a tooltip that nobody has asked for.
+    const OverlayMouseInputManager* pointer = OverlayMouseInputManager::TryGetExisting();
+    if (pointer && pointer->IsMouseAtRest() && !MobileTooltipInteraction::Enabled()) return false;
     // The product of a combination passes under the pointer before it lies there or is in the hand.
     const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
     return CanRefreshTooltipWhileHovering() && MouseInputManager::TryGetExisting()->TooltipInputEnabled() &&

@@ -27,6 +27,8 @@
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/input_helper.h"
+#include "field/maps/gameplay_map_theme_controller.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "testing/family_trial.h"
 #include "testing/play_difficulty.h"
@@ -149,6 +151,21 @@ TEST_F(Tooltips, TheHideKeyAndADragTakeItAwayForTheirTime) {
     EXPECT_TRUE(TowerPanel().IsShown());
 }
 
+// The mouse has taken a skill's card, say, and nobody has pointed at what lies beneath yet.
+TEST_F(Tooltips, OfWhatAWindowUncoversComesWhenTheMouseMoves) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", kLeft);
+    const Vector2 pixel = AimAtCell(kLeft).Pixel(World());
+    PressKey(key::kTab);
+    Run(1);
+    MoveTo(Aim::OnScreen(pixel));
+    PressKey(key::kEscape);
+    Run(1);
+    EXPECT_FALSE(TowerPanel().IsShown());
+    Hover(Aim::OnScreen(pixel + Vector2{5, 0}));
+    EXPECT_TRUE(TowerPanel().IsShown());
+}
+
 TEST_F(Tooltips, OffersStoredItemsAndObstaclesHaveOneToo) {
     StartOnOpenBoard(*this, {.language = "zh-Hans"});
     WaitForShop(*this);
@@ -182,11 +199,13 @@ TEST_F(Tooltips, ATapPinsItUntilTheNextTouch) {
 
 TEST_F(Tooltips, ASpecialTileGetsItsOwnPanelBesideTheUnits) {
     StartOnOpenBoard(*this);
+    GameplayMapThemeController::Instance()->ApplyMap("Snow");
+    Find<SnowAmplifierTiles>().RestorePositions(
+        std::vector<Vector2>{kLeft.ToFloat(), kRight.ToFloat(), {0, 0}, {0, 1}, {0, 2}, {0, 4}});
     const TooltipDisplayer* terrain = nullptr;
     for (const Vector2Int cell : {kLeft, kRight})
         for (const char* id : {"T_Pistol", "P_Scope", "O_SnowBall"}) {
             SCOPED_TRACE(Format("{0} at column {1}", id, cell.x));
-            Board().GetTileByGridPos(cell)->SetIsSnowAmplifier(true);
             const bool isObstacle = *id == 'O';
             GridUnit& unit = isObstacle ? *PutObstacle(*this, id, cell).gridUnit : PutUnit(*this, id, cell);
             Hover(AimAtCell(cell));

@@ -53,6 +53,8 @@ constexpr float kReferenceScreenSide = 720;
 // An enemy this near to the pointer counts as under it: pixels, but at least the world radius.
 constexpr float kEnemyReachPixels = 12, kLeastEnemyReach = 0.25f;
 constexpr float kPointRadius = 0.01f;
+// Pixels.
+constexpr float kHandTrembles = 3;
 // No enemy is drawn farther than this from the circle that is hit.
 constexpr float kLargestEnemy = 1.5f;
 
@@ -195,6 +197,7 @@ bool OverlayMouseInputManager::IsAvailableShopTouchCollider(const Collider* coll
 void OverlayMouseInputManager::OnUpdate() {
     if (!overlayCamera) return;
     if (!GameplayInputGate::CanHandleGameplayPointerAction()) ResetPressedStateForGateLock();
+    NoteRest();
     if (GameplayInputGate::CanHandleGameplayHover()) {
         UpdateHover();
     } else {
@@ -203,6 +206,20 @@ void OverlayMouseInputManager::OnUpdate() {
     }
     HandleMouseDown();
     HandleMouseUp();
+}
+
+void OverlayMouseInputManager::NoteRest() {
+    const Vector3 pointer = GameplayInputGate::PointerScreenPosition();
+    const auto isAwayFrom = [&](const std::optional<Vector3>& place) {
+        return place && Distance(pointer, *place) > kHandTrembles;
+    };
+    if (GameplayInputGate::CanHandleGameplayHover()) {
+        _placeBeforeWindow.reset();
+        if (isAwayFrom(_restingPlace)) _restingPlace.reset();
+    } else {
+        if (!_placeBeforeWindow) _placeBeforeWindow = pointer;
+        _restingPlace = isAwayFrom(_placeBeforeWindow) ? std::optional(pointer) : std::nullopt;
+    }
 }
 
 void OverlayMouseInputManager::ResetPressedStateForGateLock() {

@@ -47,6 +47,9 @@ public:
     const Listeners& CurrentHoveredListeners() const { return _currentHoveredListeners; }
     const Listeners& CurrentPressedListeners() const { return _currentPressedListeners; }
     bool HasCurrentHoveredListener() const { return !_currentHoveredListeners.empty(); }
+    // Since a window closed over it, which had called the mouse away: nobody has pointed at what it
+    // uncovered.
+    bool IsMouseAtRest() const { return _restingPlace.has_value(); }
     float PointerClickDistance() const;
     bool IsClick() const;
 
@@ -68,6 +71,7 @@ public:
 private:
     using Notice = void (IOverlayMouseInputListener::*)();
 
+    void NoteRest();
     void UpdateHover();
     Collider* ChooseCollider(Vector2 point);
     Collider* HelpFingerOntoOffer(Collider* candidate, Vector2 point);
@@ -102,6 +106,7 @@ private:
     Ref<WeaponBase> _enemyLockWeapon;
     bool _enemyCrosshairVisible = false;
 
+    std::optional<Vector3> _placeBeforeWindow, _restingPlace;
     Vector3 _mouseDownPosition;
     bool _isMouseDown = false, _isDragging = false;
     std::optional<LevelState> pressedLevelState;
