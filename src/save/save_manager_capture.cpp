@@ -19,8 +19,8 @@
 #include "field/entities/tower_stats.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
-#include "field/maps/desert_mirage_tiles.h"
 #include "field/maps/gameplay_map_theme_controller.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_spawner.h"
@@ -134,20 +134,11 @@ private:
         draft_.SetEarnedCurrency(crystals.Currency());
     }
 
-    template <class Tiles>
-    static std::vector<Vector2> PositionsOf(const GameplayMapThemeController* theme) {
-        const Tiles* tiles = theme ? theme->TryGet<Tiles>() : nullptr;
-        return tiles ? tiles->CapturePositions() : std::vector<Vector2>();
-    }
-
     void CaptureMap() {
         const GameplayMapThemeController* theme = GameplayMapThemeController::TryGetExisting();
         draft_.SetGameplayMapId(theme ? theme->CurrentMapId() : "Forest");
-        draft_.SetCrystalConduitPositions(PositionsOf<CrystalConduitTiles>(theme));
-        draft_.SetSnowAmplifierPositions(PositionsOf<SnowAmplifierTiles>(theme));
-        draft_.SetDesertMiragePositions(PositionsOf<DesertMirageTiles>(theme));
-        const auto* mirages = theme ? theme->TryGet<DesertMirageTiles>() : nullptr;
-        draft_.SetDesertMiragePatterns(mirages ? mirages->CapturePatterns() : std::vector<std::int32_t>());
+        if (theme)
+            for (const auto* tiles : theme->Object().GetAll<SpecialTerrainTiles>()) tiles->Capture(draft_);
         draft_.SetUnopenedChunks(
             RequiredInScene(owner_.World().FindFirst<UnlockChunkManager>(true), "UnlockChunkTilemap")
                 .GetAllUnopenedChunk());

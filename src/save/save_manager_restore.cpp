@@ -26,8 +26,8 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "field/maps/day_night_transition.h"
-#include "field/maps/desert_mirage_tiles.h"
 #include "field/maps/gameplay_map_theme_controller.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_spawner.h"
@@ -186,9 +186,9 @@ private:
     }
 
     // Tiles that the file has wrong are dealt anew. The run is worth more than where they lay.
-    static void RestoreTerrain(FunctionRef<void()> restore) {
+    void RestoreTerrain(SpecialTerrainTiles& tiles) const {
         try {
-            restore();
+            tiles.Restore(saved_);
         } catch (const Error& failure) {
             if (!failure.Is(ErrorKind::InvalidOperation)) throw;
             GameLog::LogWarning("存档跳过损坏的特殊地块：" + failure.Message());
@@ -198,15 +198,7 @@ private:
     void RestoreMapTheme() {
         GameplayMapThemeController* theme = GameplayMapThemeController::TryGetExisting();
         if (!theme) return;
-        if (auto* tiles = theme->TryGet<CrystalConduitTiles>())
-            RestoreTerrain([&] { tiles->RestorePositions(ItemsOf(saved_.CrystalConduitPositions())); });
-        if (auto* tiles = theme->TryGet<SnowAmplifierTiles>())
-            RestoreTerrain([&] { tiles->RestorePositions(ItemsOf(saved_.SnowAmplifierPositions())); });
-        if (auto* tiles = theme->TryGet<DesertMirageTiles>())
-            RestoreTerrain([&] {
-                tiles->RestoreState(ItemsOf(saved_.DesertMiragePositions()),
-                                    ItemsOf(saved_.DesertMiragePatterns()));
-            });
+        for (auto* tiles : theme->Object().GetAll<SpecialTerrainTiles>()) RestoreTerrain(*tiles);
         if (const std::string map = saved_.GameplayMapId(); !map.empty() && !theme->ApplyMap(map))
             ThrowInvalidOperation("无法恢复地图：" + map);
     }

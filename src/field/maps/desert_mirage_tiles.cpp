@@ -11,13 +11,14 @@
 #include "mechanics/towers/guard_tower_rules.h"
 #include "player/projector_phantom_controller.h"
 #include "run/loop/level_manager.h"
+#include "save/run_checkpoint_data.h"
 #include "save/save_manager.h"
 
 #include <algorithm>
 
 namespace game {
 
-REGISTER_TYPE(DesertMirageTiles);
+REGISTER_TYPE(DesertMirageTiles).Base<SpecialTerrainTiles>();
 
 namespace {
 
@@ -28,10 +29,6 @@ bool IsPattern(std::int32_t id) {
 }
 
 }  // namespace
-
-bool DesertMirageTiles::HasEffect(const GridTile& tile) const {
-    return tile.IsDesertMirage();
-}
 
 // A pattern is only ever given by its index.
 void DesertMirageTiles::SetEffect(GridTile& tile, bool) const {
@@ -57,6 +54,16 @@ std::vector<std::int32_t> DesertMirageTiles::CapturePatterns() const {
     std::vector<std::int32_t> saved;
     for (std::size_t i = 0; i < Positions().size(); ++i) saved.push_back(PatternAt(i));
     return saved;
+}
+
+void DesertMirageTiles::Capture(RunCheckpointData& checkpoint) const {
+    SpecialTerrainTiles::Capture(checkpoint);
+    checkpoint.SetDesertMiragePatterns(CapturePatterns());
+}
+
+void DesertMirageTiles::Restore(const RunCheckpointData& checkpoint) {
+    const std::vector<std::int32_t>* saved = checkpoint.DesertMiragePatterns();
+    RestoreState(SavedPositions(checkpoint), saved ? std::span(*saved) : std::span<const std::int32_t>());
 }
 
 void DesertMirageTiles::ValidatePatterns(std::size_t positionCount,

@@ -15,6 +15,10 @@ public:
 
     std::string_view MapId() const override { return "Desert"; }
     std::int32_t RequiredTileCount() const override { return TileCount; }
+    std::string_view SaveKey() const override { return "DesertMiragePositions"; }
+    void Capture(RunCheckpointData& checkpoint) const override;
+    void Restore(const RunCheckpointData& checkpoint) override;
+    std::string_view TooltipKey() const override { return "Grid_DesertMirage"; }
 
     std::int32_t PatternAt(std::size_t index) const;
     std::vector<std::int32_t> CapturePatterns() const;
@@ -35,7 +39,6 @@ public:
     void OnDisable() override { ClearProjections(); }
 
 protected:
-    bool HasEffect(const GridTile& tile) const override;
     void SetEffect(GridTile& tile, bool value) const override;
     void SetEffectAtIndex(GridTile& tile, bool value, std::size_t index) const override;
     Sprite* GetMarkerSprite(const GridTile& tile) const override;

@@ -11,9 +11,9 @@
 #include "engine/render/sprite_renderer.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/maps/day_night_transition.h"
-#include "field/maps/desert_mirage_tiles.h"
 #include "field/maps/map_atmosphere.h"
 #include "field/maps/procedural_snow_weather.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "mechanics/links/link_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -69,9 +69,7 @@ void GameplayMapThemeController::OnCreate() {
     Singleton::OnCreate();
     // Before the special tiles, which must find the map applied.
     GridMapManager::OnGridMapInitialized.Add(this, &GameplayMapThemeController::OnGridMapInitialized);
-    Object().GetOrAdd<CrystalConduitTiles>();
-    Object().GetOrAdd<SnowAmplifierTiles>();
-    Object().GetOrAdd<DesertMirageTiles>();
+    SpecialTerrainTiles::AddAllKindsTo(Object());
 }
 
 void GameplayMapThemeController::OnStart() {

@@ -1,4 +1,6 @@
+#include "core/language/localization_kit.h"
 #include "engine/base/test_mode.h"
+#include "engine/language/language.h"
 #include "engine/render/light.h"
 #include "engine/render/occluder.h"
 #include "engine/render/sprite_renderer.h"
@@ -146,12 +148,16 @@ TEST_F(Maps, ALandAndItsTilesAreTheSameAfterContinuing) {
     const auto describe = [] {
         std::string tiles = GameplayMapThemeController::Instance()->CurrentMapId();
         for (const Ref<GridTile>& tile : Board().gridTiles)
-            tiles += Format(
-                " {0}", tile->MiragePatternId() + 4 * tile->IsSnowAmplifier() + 8 * tile->IsCrystalConduit());
+            tiles +=
+                Format(" {0}{1}", SpecialTerrainTiles::TryFind(*tile) != nullptr, tile->MiragePatternId());
         return tiles;
     };
     StartAtFirstShop(*this);
-    for (const char* land : {"Crystal", "Snow", "Desert"}) {
+    std::vector<std::string> lands;
+    for (const Ref<GameplayMapTheme>& theme : GameplayMapThemeController::Instance()->AvailableMaps())
+        lands.push_back(theme->mapId);
+    for (const std::string& land : lands) {
+        SCOPED_TRACE(land);
         GoTo(land);
         const std::string before = describe();
         SaveAndDescribeRun();
@@ -160,6 +166,18 @@ TEST_F(Maps, ALandAndItsTilesAreTheSameAfterContinuing) {
         Run(1);
         EXPECT_EQ(describe(), before);
     }
+}
+
+TEST_F(Maps, EveryKindOfTilesIsNamedInBothLanguages) {
+    StartAtFirstShop(*this);
+    const auto kinds = Find<GameplayMapThemeController>().Object().GetAll<SpecialTerrainTiles>();
+    EXPECT_GE(kinds.size(), 3u);
+    for (const SpecialTerrainTiles* kind : kinds)
+        for (const Locale& locale : Language::Shared().Locales())
+            for (const char* part : {"_Name", "_Desc"}) {
+                const std::string key = std::string(kind->TooltipKey()) + part;
+                EXPECT_NE(LocalizationKit::GetLocalizedText("Grid", key, &locale), key) << locale.code;
+            }
 }
 
 // They stand some four tiles above the uppermost row, and trees hide who is behind them.

@@ -10,13 +10,15 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/maps/gameplay_map_theme_controller.h"
+#include "save/run_checkpoint_data.h"
 
 #include <algorithm>
 
 namespace game {
 
-REGISTER_TYPE(CrystalConduitTiles);
-REGISTER_TYPE(SnowAmplifierTiles);
+REGISTER_TYPE(SpecialTerrainTiles);
+REGISTER_TYPE(CrystalConduitTiles).Base<SpecialTerrainTiles>();
+REGISTER_TYPE(SnowAmplifierTiles).Base<SpecialTerrainTiles>();
 
 namespace {
 
@@ -68,6 +70,27 @@ std::vector<Vector2Int> CrystalConduitPlacement::ChoosePositions(std::span<const
         chosen.push_back(random.Pick(candidates));
     }
     return chosen;
+}
+
+void SpecialTerrainTiles::AddAllKindsTo(SceneObject& object) {
+    std::vector<const TypeInfo*> kinds = TypeInfo::All();
+    std::erase_if(
+        kinds, [](const TypeInfo* type) { return type->IsAbstract() || !type->IsA<SpecialTerrainTiles>(); });
+    // The order in which classes register depends on the build.
+    std::ranges::sort(kinds, {}, &TypeInfo::Name);
+    for (const TypeInfo* kind : kinds) object.AddComponent(*kind->Component());
+}
+
+const SpecialTerrainTiles* SpecialTerrainTiles::TryFind(const GridTile& tile) {
+    const auto* themes = GameplayMapThemeController::TryGetExisting();
+    if (themes)
+        for (const auto* tiles : themes->Object().GetAll<SpecialTerrainTiles>())
+            if (tiles->HasEffect(tile)) return tiles;
+    return nullptr;
+}
+
+bool SpecialTerrainTiles::HasEffect(const GridTile& tile) const {
+    return std::ranges::any_of(effectTiles, [&](const Ref<GridTile>& it) { return it == &tile; });
 }
 
 bool SpecialTerrainTiles::IsRevealed(const GridTile* tile) {
@@ -172,6 +195,20 @@ bool SpecialTerrainTiles::TryAddPosition(Vector2Int position) {
     return true;
 }
 
+void SpecialTerrainTiles::Capture(RunCheckpointData& checkpoint) const {
+    checkpoint.Apply(SaveKey(), SaveValue(CapturePositions()));
+}
+
+void SpecialTerrainTiles::Restore(const RunCheckpointData& checkpoint) {
+    RestorePositions(SavedPositions(checkpoint));
+}
+
+std::span<const Vector2> SpecialTerrainTiles::SavedPositions(const RunCheckpointData& checkpoint) const {
+    const SaveValue* saved = checkpoint.TryGetValue(SaveKey());
+    const auto* places = saved ? saved->TryGet<std::vector<Vector2>>() : nullptr;
+    return places ? std::span(*places) : std::span<const Vector2>();
+}
+
 std::vector<Vector2> SpecialTerrainTiles::CapturePositions() const {
     std::vector<Vector2> saved;
     for (const Vector2Int position : positions) saved.push_back(position.ToFloat());
@@ -194,10 +231,6 @@ void SpecialTerrainTiles::RestorePositions(std::span<const Vector2> saved) {
     OnMapChanged(CurrentTheme());
 }
 
-bool CrystalConduitTiles::HasEffect(const GridTile& tile) const {
-    return tile.IsCrystalConduit();
-}
-
 void CrystalConduitTiles::SetEffect(GridTile& tile, bool value) const {
     tile.SetIsCrystalConduit(value);
 }
@@ -215,10 +248,6 @@ bool CrystalConduitTiles::IsRelayHost(const GridUnit* unit, Tiles tiles) {
 void SnowAmplifierTiles::OnCreate() {
     snowInstance = this;
     SpecialTerrainTiles::OnCreate();
-}
-
-bool SnowAmplifierTiles::HasEffect(const GridTile& tile) const {
-    return tile.IsSnowAmplifier();
 }
 
 void SnowAmplifierTiles::SetEffect(GridTile& tile, bool value) const {

@@ -23,6 +23,7 @@ class GameplayMapTheme;
 class GameplayMapThemeController;
 class GridTile;
 class GridUnit;
+class RunCheckpointData;
 
 struct CrystalConduitPlacement {
     // `count` different positions of `all`. The first is also one of `initial`, so that the player has a
@@ -33,10 +34,16 @@ struct CrystalConduitPlacement {
 };
 
 // The tiles that one land makes special: it chooses them, writes their effect, marks them, and saves where
-// they are. On any other land it marks nothing. It sits beside the GameplayMapThemeController.
+// they are. On any other land it marks nothing. Each kind is a class, and one of each sits beside the
+// GameplayMapThemeController.
 class SpecialTerrainTiles : public Component {
 public:
     using Tiles = std::span<const Ref<GridTile>>;
+
+    // All registered classes below this one.
+    static void AddAllKindsTo(SceneObject& object);
+    // Whose tile this is now; null for plain ground.
+    static const SpecialTerrainTiles* TryFind(const GridTile& tile);
 
     // A special tile under a locked chunk is not shown.
     static bool IsRevealed(const GridTile* tile);
@@ -48,16 +55,23 @@ public:
     void RestorePositions(std::span<const Vector2> saved);
     bool TryAddPosition(Vector2Int position);
 
+    // The run's file has their places under this key, which is registered as a field of it.
+    virtual std::string_view SaveKey() const = 0;
+    virtual void Capture(RunCheckpointData& checkpoint) const;
+    virtual void Restore(const RunCheckpointData& checkpoint);
+
     virtual std::string_view MapId() const = 0;
     virtual std::int32_t RequiredTileCount() const = 0;
+    // With "_Name" and "_Desc" behind it, what the table "Grid" calls such a tile.
+    virtual std::string_view TooltipKey() const = 0;
 
     void OnCreate() override;
     void OnLateUpdate() override { RefreshMarkers(); }
     void OnDestroy() override;
 
 protected:
-    virtual bool HasEffect(const GridTile& tile) const = 0;
-    virtual void SetEffect(GridTile& tile, bool value) const = 0;
+    // Tells the tile, for rules that ask it.
+    virtual void SetEffect(GridTile&, bool /*value*/) const {}
     virtual void SetEffectAtIndex(GridTile& tile, bool value, std::size_t /*index*/) const {
         SetEffect(tile, value);
     }
@@ -70,11 +84,13 @@ protected:
     virtual bool IsValidSavedCount(std::int32_t count) const { return count == RequiredTileCount(); }
     virtual void OnTilesApplied() {}
     const GameplayMapTheme* CurrentTheme() const;
+    std::span<const Vector2> SavedPositions(const RunCheckpointData& checkpoint) const;
 
     // The tiles that carry the effect now, in the order of the positions.
     std::vector<Ref<GridTile>> effectTiles;
 
 private:
+    bool HasEffect(const GridTile& tile) const;
     void OnGridReady();
     void OnMapChanged(const GameplayMapTheme* theme);
     void ApplyTiles();
@@ -96,9 +112,10 @@ public:
 
     std::string_view MapId() const override { return "Crystal"; }
     std::int32_t RequiredTileCount() const override { return 4; }
+    std::string_view SaveKey() const override { return "CrystalConduitPositions"; }
+    std::string_view TooltipKey() const override { return "Grid_CrystalConduit"; }
 
 protected:
-    bool HasEffect(const GridTile& tile) const override;
     void SetEffect(GridTile& tile, bool value) const override;
 };
 
@@ -113,11 +130,12 @@ public:
 
     std::string_view MapId() const override { return "Snow"; }
     std::int32_t RequiredTileCount() const override { return 6; }
+    std::string_view SaveKey() const override { return "SnowAmplifierPositions"; }
+    std::string_view TooltipKey() const override { return "Grid_SnowAmplifier"; }
 
     void OnCreate() override;
 
 protected:
-    bool HasEffect(const GridTile& tile) const override;
     void SetEffect(GridTile& tile, bool value) const override;
 };
 

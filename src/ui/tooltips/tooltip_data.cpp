@@ -111,12 +111,6 @@ void ObstacleTooltipData::Fill(const ObstacleDataSO& obstacle) {
     CategoryLabel = ObstacleTooltipUtility::GetCategoryLabel(obstacle.ObstacleType);
 }
 
-void TerrainTooltipData::RefreshDesertMirage() {
-    Refresh("Grid_DesertMirage", "海市蜃楼",
-            "战斗时，同图案的已开启空地块会生成组内随机一把枪械的幻影，继承其所有效果。"
-            "道具和连接器不生效；未开启或被占用的地块不生成幻影。");
-}
-
 std::string IUnitTooltipData::HealthText() const {
     return Hp < MostHp ? Format("{0:F0}/{1:F0}", Hp, MostHp) : Format("{0:F0}", Hp);
 }
@@ -154,20 +148,10 @@ void IUnitTooltipData::SetFiguresOnBoard(const UnitState* state) {
     Hp = std::min(Hp, most);
 }
 
-void TerrainTooltipData::RefreshSnowAmplifier() {
-    Refresh("Grid_SnowAmplifier", "冰符", "放置于该地块的道具效果将翻倍。");
-}
-
-void TerrainTooltipData::RefreshCrystalConduit() {
-    Refresh("Grid_CrystalConduit", "晶磁", "放置于该地块的物品将具有连接器的效果。");
-}
-
-void TerrainTooltipData::Refresh(std::string_view id, std::string_view fallbackName,
-                                 std::string_view fallbackDescription) {
+void TerrainTooltipData::Refresh(std::string_view id) {
     if (!BeginTextsOf(id)) return;
-    Name = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, ID + "_Name", fallbackName);
-    Description =
-        LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, ID + "_Desc", fallbackDescription);
+    Name = LocalizationKit::GetLocalizedText(kTerrainTable, ID + "_Name");
+    Description = LocalizationKit::GetLocalizedText(kTerrainTable, ID + "_Desc");
     CategoryLabel = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, "Grid", "地块");
 }
 

@@ -105,12 +105,8 @@ private:
 };
 
 struct TerrainTooltipData final : ObstacleTooltipData {
-    void RefreshDesertMirage();
-    void RefreshSnowAmplifier();
-    void RefreshCrystalConduit();
-
-private:
-    void Refresh(std::string_view id, std::string_view fallbackName, std::string_view fallbackDescription);
+    // By the key of a kind of tiles.
+    void Refresh(std::string_view id);
 };
 
 struct TowerCombatFigures {

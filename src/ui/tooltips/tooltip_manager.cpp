@@ -241,8 +241,7 @@ GridTile* TooltipManager::FindHoveredTerrainTile() const {
     if (!board->TryWorldPosToGridPosNoClamp((ray.origin + ray.direction * distance).XY(), cell))
         return nullptr;
     GridTile* tile = board->GetTileByGridPos(cell);
-    if (!tile || !(tile->IsCrystalConduit() || tile->IsSnowAmplifier() || tile->IsDesertMirage()) ||
-        !SpecialTerrainTiles::IsRevealed(tile) ||
+    if (!tile || !SpecialTerrainTiles::TryFind(*tile) || !SpecialTerrainTiles::IsRevealed(tile) ||
         (level->State() == LevelState::Combat && (tile->gridUnit || IsItemTooltipShown())))
         return nullptr;
     return World().Module<PointerEvents>().IsOverInterface(screenPoint) ? nullptr : tile;
@@ -264,12 +263,7 @@ void TooltipManager::OnLateUpdate() {
         if (terrainDisplayer_) terrainDisplayer_->Hide();
         return;
     }
-    if (tile->IsDesertMirage())
-        terrainData_->RefreshDesertMirage();
-    else if (tile->IsSnowAmplifier())
-        terrainData_->RefreshSnowAmplifier();
-    else
-        terrainData_->RefreshCrystalConduit();
+    terrainData_->Refresh(SpecialTerrainTiles::TryFind(*tile)->TooltipKey());
     TooltipDisplayer& panel = EnsureTerrainDisplayer();
     panel.SetData(terrainData_);
     if (!panel.IsShown()) panel.Show();
