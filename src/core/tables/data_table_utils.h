@@ -14,7 +14,7 @@ concept TableRow = std::is_base_of_v<TableDataBase, T>;
 // Rows of the tables under "DataTable/JsonData", by id. A table is named after its class of rows, is read at
 // its first look-up, and stays.
 //
-// Rows that repeat what content records say have no file: a class with `kRecordFolder` is filled from those
+// Rows that repeat what content records say have no file: a class with `kRecords` is filled from those
 // records.
 class DataTableUtils {
 public:

@@ -13,7 +13,7 @@ namespace engine {
 // −80 is silence.
 class AudioMixer : public DataAsset {
 public:
-    // Buses of the mix: "mixer:/BGM" lies below "mixer:/".
+    // Buses of the mix, such as "bus:/BGM/Clips".
     std::vector<std::string> groups;
     // Which group's volume a parameter sets.
     std::map<std::string, std::string> parameters;

@@ -14,7 +14,7 @@ public:
     Ref<SoundClip> clip;
     bool isLooping = false;
     // Of an AudioMixer.
-    std::string mixerGroup = "mixer:/";
+    std::string mixerGroup = "bus:/";
 
     // The clip, from its beginning.
     void Play();

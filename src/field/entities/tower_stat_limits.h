@@ -28,7 +28,9 @@ struct TowerStatLimits {
 };
 
 struct TowerSpecialRuleUtility {
-    // These towers send a wave all round instead of bullets, so bonuses to bullets pass them by.
+    // The three that were the first to send a wave all round instead of bullets. Their waves take no bounces,
+    // and their cards count one hit. All that send waves, and so gain nothing from what helps bullets, are
+    // those of `LinkEffectTargetRules::SendsWaves`.
     static bool IsForceWaveSeriesTower(const TowerBase* tower);
     static bool IsForceWaveSeriesTower(std::string_view id);
 };

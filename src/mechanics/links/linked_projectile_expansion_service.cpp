@@ -516,7 +516,7 @@ void Expansion::Shot::Offer(const BulletEffectPtr& effect) {
     if (auto* pooled = dynamic_cast<PooledBulletEffect*>(effect.get())) pooled->Recycle();
 }
 
-// Waves don't bounce, and lasers do it in their own way.
+// The first three guns with waves don't bounce, and lasers do it in their own way.
 bool Expansion::Shot::MayBounce() const {
     return !TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower_) &&
            !services_.TowerMechanics()->LaserTowers()->HasActiveBinding(&tower_->Object());
