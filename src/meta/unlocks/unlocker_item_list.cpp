@@ -12,6 +12,7 @@
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/layout/layout_element.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/scroll_view.h"
@@ -284,7 +285,11 @@ void UnlockerItemList::TellMissingToken(const std::vector<EItemTag>& families) {
     SceneObject& note = Instantiate(*tokenNoteTemplate, *CombList->Content());
     note.SetName("TokenNote");
     note.MoveToFront();
-    note.Get<Label>().SetText(text);
+    Label& label = note.Get<Label>();
+    label.SetText(text);
+    const float height = std::max(label.Rect().Size().y, label.PreferredHeight(label.Rect().Size().x));
+    label.Rect().SetHeight(height);
+    note.Get<LayoutElement>().SetPreferredHeight(height);
     combFormulas_.emplace_back(&note);
 }
 
