@@ -53,7 +53,8 @@ function(_game_objects name header)
     target_precompile_headers(${name} REUSE_FROM ${header})
 endfunction()
 
-# game_library(NAME [USES other libraries of ours …] [LIBS outside libraries …] [BENCH_LIBS peers to compare with …])
+# game_library(NAME [USES other libraries of ours …] [LIBS outside libraries …] [TEST_USES what only its tests use …]
+#              [BENCH_LIBS peers to compare with …])
 #
 # Makes this folder a library of the engine or a foundation, with a test program of its own.
 function(game_library name)
@@ -74,7 +75,7 @@ function(game_library name)
     set_property(GLOBAL PROPERTY GAME_FOLDER_${name} "${folder}")
 endfunction()
 
-# game_program(NAME [DEVELOP] SOURCES …): a program that is linked with the whole game; with DEVELOP also with the
+# game_program(NAME [DEVELOP] SOURCES … [LIBS outside libraries …]): a program that is linked with the whole game; with DEVELOP also with the
 # developers' tools in src/debug_console.
 function(game_program name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "DEVELOP" "" "SOURCES;LIBS")

@@ -18,10 +18,12 @@ namespace game {
 namespace {
 
 // Safes, skills, obstacles and the run itself hand these out.
-constexpr std::string_view kGivenIds[] = {"T_1000",           "T_MiniDragon",     "P_GoldRing",
-                                          "P_GoldWatch",      "P_PropertyDeed",   "P_TopSecret",
-                                          "P_CenturyDiamond", "P_PiggyBank",      "P_UniversalCoating",
-                                          "P_RedFruit",       "P_MechanicalSeed", "P_ConvertCoating"};
+constexpr std::string_view kGivenIds[] = {
+    "T_1000",           "T_MiniDragon", "P_GoldRing",         "P_GoldWatch", "P_PropertyDeed",  "P_TopSecret",
+    "P_CenturyDiamond", "P_PiggyBank",  "P_UniversalCoating", "P_RedFruit",  "P_MechanicalSeed"};
+
+// Nothing hands it out, but saves and the developers' console may hold it.
+constexpr std::string_view kNeverGivenId = "P_ConvertCoating";
 
 // Its rule is a component of its template, so the tables of the rules don't name it.
 constexpr std::string_view kUnitWithOwnComponent = "T_CoinStorage";
@@ -161,7 +163,8 @@ private:
         files_[record.ID] = record.AssetPath();
         NotePicture(record.ID, record.Sprite);
         // The shop offers an item for one of its tags.
-        if ((record.CanSell && !record.Tags.empty()) || std::ranges::count(kGivenIds, record.ID) > 0)
+        if ((record.CanSell && !record.Tags.empty()) || std::ranges::count(kGivenIds, record.ID) > 0 ||
+            record.ID == kNeverGivenId)
             obtainable_.insert(record.ID);
         std::multiset<std::string> parts;
         for (const std::string& part : record.CombFormula) {
