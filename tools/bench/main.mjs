@@ -74,6 +74,7 @@ function measure({ program, filter }) {
         if (entry.run_type === 'aggregate') continue;
         if (entry.error_occurred) {
             console.error(`${entry.name}: ${entry.error_message}`);
+            // The game failed. Others merely miss a display or a graphics context here.
             if (program === 'bench_gameplay') process.exit(1);
             continue;
         }
@@ -109,11 +110,8 @@ function isMet(rule, value, peer) {
     throw new Error(`The aim [${rule}] can't be read, or it has no peer.`);
 }
 
-tryConfigure();
-function tryConfigure() {
-    const result = spawnSync('tools/setup/build', ['bench', 'precompiled_standard'], { stdio: 'inherit' });
-    if (result.status !== 0) process.exit(1);
-}
+// Configures the build, which then knows its programs.
+build(['precompiled_standard']);
 const runs = chosenRuns(allPrograms());
 build([...new Set(runs.map((run) => run.program))]);
 const aims = readAims();

@@ -5,7 +5,6 @@
 #include <string_view>
 
 namespace engine {
-class TypeInfo;
 class ValueType;
 }  // namespace engine
 

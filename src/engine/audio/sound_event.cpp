@@ -4,17 +4,9 @@
 #include "engine/registry/register.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace engine {
 namespace {
-
-constexpr std::size_t kDigits = 32;
-
-bool ParseHex(std::string_view digits, std::uint64_t& number) {
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number, 16);
-    return error == std::errc() && end == digits.data() + digits.size();
-}
 
 REGISTER_ENUM(SoundParameter::Drives)
     .Value("Layer", SoundParameter::Drives::Layer)
@@ -65,19 +57,12 @@ SoundEventId SoundEventId::OfPath(std::string_view path) {
 
 SoundEventId SoundEventId::Parse(std::string_view text) {
     if (text.find(":/") != std::string_view::npos) return OfPath(text);
-    SoundEventId id;
-    const bool isFine = text.size() == kDigits && ParseHex(text.substr(0, kDigits / 2), id.high) &&
-                        ParseHex(text.substr(kDigits / 2), id.low);
-    return isFine ? id : SoundEventId();
+    const auto id = TryParseHexId(text);
+    return id ? SoundEventId{(*id)[0], (*id)[1]} : SoundEventId();
 }
 
 std::string SoundEventId::ToText() const {
-    std::string text(kDigits, '0');
-    for (std::size_t i = 0; i < kDigits; ++i) {
-        const std::uint64_t half = i < kDigits / 2 ? high : low;
-        text[i] = "0123456789abcdef"[half >> (60 - 4 * (i % 16)) & 15];
-    }
-    return text;
+    return ToHex(IdHalves{high, low});
 }
 
 bool ValueTrait<SoundEventId>::Read(SoundEventId& value, const JsonValue& json) {

@@ -1,5 +1,6 @@
 #include "engine/base/color.h"
 
+#include "engine/base/hash.h"
 #include "engine/base/numbers.h"
 #include "engine/base/parse.h"
 
@@ -66,14 +67,8 @@ bool TryParseColor(std::string_view text, Color& color) {
 }
 
 std::string ToHex(const Color& color) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
     const Color32 c = ToColor32(color);
-    std::string text;
-    for (const std::uint8_t byte : {c.r, c.g, c.b, c.a}) {
-        text += kDigits[byte >> 4];
-        text += kDigits[byte & 15];
-    }
-    return text;
+    return ToHex(std::array{c.r, c.g, c.b, c.a}, HexCase::Upper);
 }
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 #include "engine/base/hash.h"
 
 #include "engine/base/error.h"
+#include "engine/base/parse.h"
 #include "engine/base/unicode.h"
 
 #include <openssl/evp.h>
@@ -30,6 +31,26 @@ std::string ToHex(ByteSpan bytes, HexCase letters) {
         text += digits[byte & 15];
     }
     return text;
+}
+
+std::string ToHex(const IdHalves& id) {
+    std::array<std::uint8_t, 16> bytes;
+    for (std::size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = static_cast<std::uint8_t>(id[i / 8] >> (56 - 8 * (i % 8)));
+    return ToHex(bytes);
+}
+
+std::optional<IdHalves> TryParseHexId(std::string_view digits) {
+    constexpr std::size_t kDigitsOfHalf = 16;
+    if (digits.size() != 2 * kDigitsOfHalf) return std::nullopt;
+    IdHalves id{};
+    for (std::size_t i = 0; i < digits.size(); ++i) {
+        const int digit = HexDigit(digits[i]);
+        if (digit < 0) return std::nullopt;
+        std::uint64_t& half = id[i / kDigitsOfHalf];
+        half = half << 4 | static_cast<std::uint64_t>(digit);
+    }
+    return id;
 }
 
 struct Sha256::Context {

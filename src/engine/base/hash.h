@@ -4,6 +4,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace engine {
@@ -14,6 +15,11 @@ std::uint32_t Fnv1a32(std::string_view text, std::uint32_t hash = kFnvStart);
 
 enum class HexCase { Lower, Upper };
 std::string ToHex(ByteSpan bytes, HexCase letters = HexCase::Lower);
+
+// The first and the last 64 bits of a long id, as 32 lower-case digits and back. Nothing for any other text.
+using IdHalves = std::array<std::uint64_t, 2>;
+std::string ToHex(const IdHalves& id);
+std::optional<IdHalves> TryParseHexId(std::string_view digits);
 
 // SHA-256 over bytes that arrive in pieces.
 class Sha256 {

@@ -4,7 +4,6 @@
 
 namespace engine {
 
-class Scene;
 class World;
 
 // From now on the world reads its scenes from "Scenes/NAME.json". Object templates come through

@@ -15,8 +15,6 @@
 
 namespace engine {
 
-// The ground may go dark; what stands or flies on it must stay easy to read.
-constexpr float kLeastFigureLight = 0.9f;
 // Of a figure's parts behind a tree: enough to tell who it is, and that the tree is in front.
 constexpr float kCoveredOpacity = 0.5f;
 namespace {
@@ -53,8 +51,6 @@ void DrawSystem::DrawPicture() {
     for (DrawItem* item : items_) item->owner_.PrepareDraw();
     const Lights& lights = world_.Module<Lights>();
     lights_ = lights.IsEmpty() ? nullptr : &lights;
-    lastLitRank_ = sorting_layers::RankOf(sorting_layers::IdOf("FG"));
-    firstFigureRank_ = sorting_layers::RankOf(sorting_layers::IdOf("Unit"));
     const Screen& screen = world_.Module<Screen>();
     device_->BeginPicture(screen.Width(), screen.Height(), static_cast<float>(world_.Clock().Time()),
                           PostVolume::Current(world_));
@@ -275,8 +271,8 @@ void DrawSystem::Carry(const DrawItem& item, std::size_t firstVertex, std::size_
 }
 
 void DrawSystem::Light(const DrawItem& item, std::size_t firstVertex) {
-    if (sorting_layers::RankOf(item.sortingLayer) > lastLitRank_) return;
-    const float least = sorting_layers::RankOf(item.sortingLayer) >= firstFigureRank_ ? kLeastFigureLight : 0;
+    const auto [isLit, least] = sorting_layers::LightingOf(item.sortingLayer);
+    if (!isLit) return;
     // By vertex: pictures are small beside what a lamp reaches.
     for (Vertex& vertex : sink_.VerticesFrom(firstVertex)) {
         const Color light = lights_->At(vertex.position.XY());

@@ -128,7 +128,6 @@ private:
     std::uint64_t list_ = 0;
     // Null while the scene has no light.
     const Lights* lights_ = nullptr;
-    int firstFigureRank_ = 0, lastLitRank_ = 0;
 };
 
 }  // namespace engine

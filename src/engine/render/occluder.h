@@ -4,8 +4,6 @@
 
 namespace engine {
 
-class SpriteRenderer;
-
 // Stands on the ground and never moves. It is drawn with the ground, below all figures, and still its sprite
 // covers those who are behind it, which means higher on the screen. They shine through.
 class Occluder : public Component {

@@ -2,64 +2,73 @@
 
 #include "engine/base/hash.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace engine::sorting_layers {
 namespace {
 
+// The ground may go dark; what stands or flies on it must stay easy to read.
+constexpr float kLeastFigureLight = 0.9f;
+
 struct Layer {
-    std::int32_t id;
-    std::string name;
+    std::string_view name;
+    Lighting lighting;
+    std::int32_t id = name == "Default" ? 0 : static_cast<std::int32_t>(Fnv1a32(name));
 };
 
-std::int32_t MakeId(std::string_view name) {
-    return name == "Default" ? 0 : static_cast<std::int32_t>(Fnv1a32(name));
-}
-
-std::vector<Layer> MakeLayers(std::span<const std::string> names) {
-    std::vector<Layer> layers;
-    if (std::find(names.begin(), names.end(), "Default") == names.end()) layers.push_back({0, "Default"});
-    for (const std::string& name : names) layers.push_back({MakeId(name), name});
-    return layers;
-}
-
-std::vector<Layer>& Layers() {
-    static const std::string kNames[] = {"Default",          "GroundedBullet", "Unit",           "FG",
-                                         "ItemHealthBar",    "FloatingText",   "InteractPrompt", "BaseInfoUI",
-                                         "SkillInventoryUI", "TooltipUI",      "SettingUI"};
-    static std::vector<Layer> layers = MakeLayers(kNames);
+// Lowest first.
+const std::vector<Layer>& Layers() {
+    static const std::vector<Layer> layers{
+        {.name = "Default", .lighting = {.isLit = true}},
+        {.name = "GroundedBullet", .lighting = {.isLit = true}},
+        {.name = "Unit", .lighting = {.isLit = true, .least = kLeastFigureLight}},
+        {.name = "FG", .lighting = {.isLit = true, .least = kLeastFigureLight}},
+        {.name = "ItemHealthBar"},
+        {.name = "FloatingText"},
+        {.name = "InteractPrompt"},
+        {.name = "BaseInfoUI"},
+        {.name = "SkillInventoryUI"},
+        {.name = "TooltipUI"},
+        {.name = "SettingUI"},
+    };
     return layers;
 }
 
 const Layer* Find(std::int32_t id) {
-    for (const Layer& layer : Layers())
-        if (layer.id == id) return &layer;
-    return nullptr;
+    const auto found = std::ranges::find(Layers(), id, &Layer::id);
+    return found == Layers().end() ? nullptr : &*found;
+}
+const Layer* Find(std::string_view name) {
+    const auto found = std::ranges::find(Layers(), name, &Layer::name);
+    return found == Layers().end() ? nullptr : &*found;
+}
+const Layer& GetOrDefault(std::int32_t id) {
+    const Layer* layer = Find(id);
+    return layer ? *layer : Layers().front();
 }
 
 }  // namespace
 
 std::int32_t IdOf(std::string_view name) {
-    for (const Layer& layer : Layers())
-        if (layer.name == name) return layer.id;
-    return 0;
+    const Layer* layer = Find(name);
+    return layer ? layer->id : 0;
 }
 bool Exists(std::int32_t id) {
     return Find(id) != nullptr;
 }
 bool Exists(std::string_view name) {
-    for (const Layer& layer : Layers())
-        if (layer.name == name) return true;
-    return false;
+    return Find(name) != nullptr;
 }
 int RankOf(std::int32_t id) {
-    const Layer* layer = Find(id);
-    if (!layer) layer = Find(0);
-    return static_cast<int>(layer - Layers().data());
+    return static_cast<int>(&GetOrDefault(id) - Layers().data());
 }
 std::string_view NameOf(std::int32_t id) {
     const Layer* layer = Find(id);
-    return layer ? std::string_view(layer->name) : std::string_view();
+    return layer ? layer->name : std::string_view();
+}
+Lighting LightingOf(std::int32_t id) {
+    return GetOrDefault(id).lighting;
 }
 
 }  // namespace engine::sorting_layers

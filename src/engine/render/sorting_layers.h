@@ -1,8 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
-#include <string>
 #include <string_view>
 
 namespace engine {
@@ -19,6 +17,14 @@ bool Exists(std::string_view name);
 int RankOf(std::int32_t id);
 // Empty for unknown layers.
 std::string_view NameOf(std::int32_t id);
+
+// Whether the lights of the scene colour what lies on a layer, and how bright it stays without any.
+struct Lighting {
+    bool isLit = false;
+    float least = 0;
+};
+// Unknown layers count as "Default".
+Lighting LightingOf(std::int32_t id);
 
 }  // namespace sorting_layers
 

@@ -11,7 +11,6 @@
 
 namespace engine {
 
-class Screen;
 class World;
 
 enum class WindowMode : std::int32_t {

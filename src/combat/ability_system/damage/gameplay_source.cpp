@@ -1,22 +1,14 @@
 #include "combat/ability_system/damage/gameplay_source.h"
 
 #include "engine/base/error.h"
-
-#include <algorithm>
+#include "engine/base/text.h"
 
 namespace game {
-namespace {
-
-bool IsBlank(const std::string& text) {
-    return std::all_of(text.begin(), text.end(), [](unsigned char c) { return c <= ' '; });
-}
-
-}  // namespace
 
 GameplaySource::GameplaySource(EntityHandle entity_, std::int32_t sourceTypeId_, std::int32_t providerId_,
                                InternedText stableId_)
     : entity(entity_), sourceTypeId(sourceTypeId_), providerId(providerId_), stableId(stableId_) {
-    if (stableId.IsSet() && IsBlank(stableId.Text()))
+    if (stableId.IsSet() && engine::IsBlank(stableId.Text()))
         engine::ThrowArgument("已提供的逻辑来源键不能为空。", "stableId");
 }
 

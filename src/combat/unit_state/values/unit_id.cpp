@@ -2,17 +2,13 @@
 
 #include "engine/base/error.h"
 #include "engine/base/guid.h"
-#include "engine/base/parse.h"
+#include "engine/base/hash.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/scene/process_hooks.h"
 
-#include <array>
-
 namespace game {
 namespace {
-
-constexpr std::size_t kDigits = 32;
 
 std::optional<Random> seededIds;
 REGISTER_HOOK(ProcessStage::Reset, "UnitId", [] { seededIds.reset(); });
@@ -36,26 +32,13 @@ UnitId UnitId::Parse(std::string_view text) {
 }
 
 std::optional<UnitId> UnitId::TryParse(std::string_view text) {
-    text = Trim(text);
-    if (text.size() != kDigits) return std::nullopt;
-    std::array<std::uint64_t, 2> halves{};
-    for (std::size_t i = 0; i < kDigits; ++i) {
-        const int digit = engine::HexDigit(text[i]);
-        if (digit < 0) return std::nullopt;
-        std::uint64_t& half = halves[i / 16];
-        half = half << 4 | static_cast<std::uint64_t>(digit);
-    }
-    const UnitId id(halves[0], halves[1]);
+    const auto halves = engine::TryParseHexId(Trim(text));
+    const UnitId id = halves ? UnitId((*halves)[0], (*halves)[1]) : UnitId();
     return id.IsValid() ? std::optional(id) : std::nullopt;
 }
 
 std::string UnitId::ToString() const {
-    std::string text(kDigits, '0');
-    for (std::size_t i = 0; i < kDigits; ++i) {
-        const std::uint64_t half = i < 16 ? first_ : last_;
-        text[i] = "0123456789abcdef"[half >> (60 - 4 * (i % 16)) & 15];
-    }
-    return text;
+    return engine::ToHex(engine::IdHalves{first_, last_});
 }
 
 }  // namespace game

@@ -12,10 +12,10 @@ namespace engine {
 
 // Where the walk through the tree stands.
 struct CanvasContent::Branch {
-    Transform* transform;
-    Branch* above;
-    int node, fade, cut, shape, owner;
-    std::uint8_t maskLevel;
+    Transform* transform = nullptr;
+    Branch* above = nullptr;
+    int node = -1, fade = 0, cut = -1, shape = -1, owner = -1;
+    std::uint8_t maskLevel = 0;
     const Graphic* graphic = nullptr;
 };
 
@@ -35,7 +35,7 @@ void CanvasContent::ListAll() {
     if (!canvas_.IsLive()) return;
     // The first is what all groups above the canvas make of it.
     fades_.push_back({nullptr, -1, 1});
-    ListBelow(canvas_.Object(), {nullptr, nullptr, -1, 0, -1, -1, -1, 0});
+    ListBelow(canvas_.Object(), {});
 }
 
 // Only transforms that lead to a graphic are kept: whoever ends them ends the graphic too, and that marks the
@@ -44,8 +44,9 @@ int CanvasContent::NodeOf(Branch& branch) {
     if (branch.node < 0) {
         const int parent = branch.above ? NodeOf(*branch.above) : -1;
         branch.node = static_cast<int>(nodes_.size());
-        nodes_.push_back(
-            {branch.transform, parent, 0, {}, true, 0, branch.above ? branch.above->graphic : nullptr, {}});
+        nodes_.push_back({.transform = branch.transform,
+                          .parent = parent,
+                          .carrier = branch.above ? branch.above->graphic : nullptr});
     }
     return branch.node;
 }
@@ -74,19 +75,14 @@ void CanvasContent::ListBelow(SceneObject& object, Branch outer) {
     if (shapeGraphic && !shapeGraphic->IsLive()) shapeGraphic = nullptr;
     const auto list = [&](Graphic& graphic, Clip::Step step) {
         graphic.listedIn_ = Ref<Canvas>(canvas_);
-        const bool isCut = graphic.IsMaskable();
-        elements_.push_back({&graphic,
-                             NodeOf(here),
-                             here.fade,
-                             isCut ? here.cut : -1,
-                             isCut ? here.shape : -1,
-                             here.owner,
-                             step,
-                             isCut ? here.maskLevel : std::uint8_t{0},
-                             0,
-                             0,
-                             {},
-                             {}});
+        Element element{
+            .graphic = &graphic, .node = NodeOf(here), .fade = here.fade, .owner = here.owner, .step = step};
+        if (graphic.IsMaskable()) {
+            element.cut = here.cut;
+            element.shape = here.shape;
+            element.maskLevel = here.maskLevel;
+        }
+        elements_.push_back(element);
     };
     if (shapeGraphic) {
         list(*shapeGraphic, Clip::Step::BeginMask);

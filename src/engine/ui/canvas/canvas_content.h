@@ -39,16 +39,16 @@ public:
 private:
     // A transform between the canvas and a graphic.
     struct Node {
-        Transform* transform;
-        int parent;
+        Transform* transform = nullptr;
+        int parent = -1;
         // Its moves less those of the canvas.
-        std::uint32_t moves;
+        std::uint32_t moves = 0;
         Matrix4 toCanvas;
-        bool isMoved;
+        bool isMoved = true;
         // Counts up with each new place.
-        std::uint32_t places;
+        std::uint32_t places = 0;
         // On the object above it: what lies on that may be shifted.
-        const Graphic* carrier;
+        const Graphic* carrier = nullptr;
         Vector2 shift;
     };
     struct Fade {
@@ -74,12 +74,12 @@ private:
         Ref<HitTester> tester;
     };
     struct Element {
-        Graphic* graphic;
-        int node, fade, cut, shape, owner;
-        Clip::Step step;
-        std::uint8_t maskLevel;
+        Graphic* graphic = nullptr;
+        int node = -1, fade = 0, cut = -1, shape = -1, owner = -1;
+        Clip::Step step = Clip::Step::Draw;
+        std::uint8_t maskLevel = 0;
         // Of the mesh and the node for which the rest holds.
-        std::uint32_t meshCount, places;
+        std::uint32_t meshCount = 0, places = 0;
         Color tint;
         // Around its mesh, in the canvas's units.
         Rect box;
@@ -89,8 +89,8 @@ private:
         Ref<Material> material;
         Clip clip;
         Rect box;
-        int firstPiece, lastPiece;
-        std::uint32_t firstVertex, vertexCount, firstIndex, indexCount;
+        int firstPiece = -1, lastPiece = -1;
+        std::uint32_t firstVertex = 0, vertexCount = 0, firstIndex = 0, indexCount = 0;
     };
     struct Piece {
         int element;

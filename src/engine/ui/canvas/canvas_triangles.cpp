@@ -94,7 +94,13 @@ void CanvasContent::AddPiece(int elementIndex, std::uint32_t meshRun) {
         }
         if (Touch(run.box, element.box)) break;
     }
-    runs_.push_back({source.texture, source.material, clip, element.box, piece, piece, 0, size, 0, 0});
+    runs_.push_back({.texture = source.texture,
+                     .material = source.material,
+                     .clip = clip,
+                     .box = element.box,
+                     .firstPiece = piece,
+                     .lastPiece = piece,
+                     .vertexCount = size});
 }
 
 void CanvasContent::EmitPiece(Run& run, const Piece& piece) {

@@ -5,8 +5,6 @@
 
 namespace engine {
 
-class Camera;
-
 // Cuts everything below to its rectangle: pictures and pointer hits.
 class RectMask : public Component {
 public:

@@ -7,7 +7,6 @@
 
 namespace engine {
 
-class RectTransform;
 class SceneObject;
 class World;
 

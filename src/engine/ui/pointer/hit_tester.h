@@ -9,7 +9,6 @@
 namespace engine {
 
 class Camera;
-class Canvas;
 
 // Without one on its canvas a graphic can't be hit; an inner canvas needs one of its own.
 class HitTester : public Component {

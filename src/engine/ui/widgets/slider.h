@@ -6,7 +6,6 @@
 
 namespace engine {
 
-class RectTransform;
 class SceneObject;
 
 enum class SlideDirection { LeftToRight, RightToLeft, BottomToTop, TopToBottom };
