@@ -7,6 +7,7 @@
 #include "engine/scene/process_hooks.h"
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/projectile_bounce_runtime_utility.h"
+#include "field/entities/obstacle_base.h"
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_collider.h"
@@ -39,6 +40,7 @@ void SetMask(LightCollider2D& collider, LayerMask mask) {
     collider.RefreshWorldShape();
 }
 
+constexpr std::int32_t kMostGains = 3;
 std::unordered_map<std::int32_t, std::int32_t> mirrorGainsByBullet;
 REGISTER_HOOK(ProcessStage::Reset, "ShadePlateCollisionRelay", [] { mirrorGainsByBullet.clear(); });
 
@@ -159,8 +161,10 @@ ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime&
                                                                   Vector2 contactPoint) {
     if (!reflectPlayerProjectiles_ && bullet.Refs.StandPoint == UnitStandPoint::Player)
         return ShadePlateResult::NotHandled;
-    // An enemy aims at it only when it bars the last way to the dragon, and would never break it.
-    if (bullet.Refs.StandPoint == UnitStandPoint::Monster && bullet.Refs.TargetObject == &Object())
+    // An enemy aims at a crystal only when it bars the last way to the dragon, and would never break it. At
+    // an item he aims as at any other, and that one his shots can't harm.
+    if (bullet.Refs.StandPoint == UnitStandPoint::Monster && bullet.Refs.TargetObject == &Object() &&
+        Object().TryGet<ObstacleBase>())
         return ShadePlateResult::NotHandled;
     SubscribeCombatEnd();
     Memory& memory = bullets_[bullet.Identity.InstanceId];
@@ -171,12 +175,16 @@ ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime&
 
     const Vector2 direction = bounce::DirectionOrRight(bullet.Motion.Direction);
     const Vector2 surface = bounce::IsUsable(normal) ? -normal.Normalized() : -direction;
-    // However many mirrors it meets, a shot gains from no more bounces than one of them gives.
-    if (std::int32_t& gains = mirrorGainsByBullet[bullet.Identity.InstanceId]; gains < maxBounceCount_) {
+    // However many mirrors it meets, a shot gains from no more bounces than one of them gives. Between two
+    // crystals it may fly to and fro for as long as it likes.
+    if (std::int32_t& gains = mirrorGainsByBullet[bullet.Identity.InstanceId];
+        gains < std::min(maxBounceCount_, kMostGains)) {
         ++gains;
         bounce::RaiseDamage(bullet, damageBonusPercent_);
+        ProjectileBounceRuntimeUtility::ApplyRuntimeRulerBounceEffects(bullet);
+    } else {
+        ProjectileBounceRuntimeUtility::ApplyRuntimeBounceLifeSpan(bullet);
     }
-    ProjectileBounceRuntimeUtility::ApplyRuntimeRulerBounceEffects(bullet);
     bounce::Place(bullet, {contactPoint + surface * bounce::EstimatePadding(bullet),
                            bounce::Reflect(direction, surface)});
     return ShadePlateResult::Reflected;

@@ -157,7 +157,10 @@ void BlackHoleCoreRuntimeEffect::AttractEnemiesInRange(BulletWorld& world, Vecto
 void BlackHoleCoreRuntimeEffect::ExecuteEnemiesInRange(BulletRuntime& bullet, BulletWorld& world) const {
     ForEachEnemyInCircle(
         world, bullet.Motion.Position, settings_.radius, settings_.enemyLayerMask, [&](EnemyBase& enemy) {
-            if (enemy.IsDead()) return;
+            // Whom it can't execute at all it strikes; the others must only be weak enough.
+            const bool isOpen = CanBeExecuted(enemy);
+            const bool isTooStrong = settings_.mostHealth > 0 && enemy.Health() > settings_.mostHealth;
+            if (enemy.IsDead() || (isOpen && isTooStrong)) return;
             DamageInfo execution{
                 .CriHitDamage = 1,
                 .damageType = bullet.Combat.DamageType,
@@ -175,7 +178,7 @@ void BlackHoleCoreRuntimeEffect::ExecuteEnemiesInRange(BulletRuntime& bullet, Bu
                 .sourceBulletFinalHit = true,
                 .sourceRuntimeBullet = &bullet,
                 .sourceRuntimeWorld = &world};
-            if (!CanBeExecuted(enemy)) {
+            if (!isOpen) {
                 execution.damage = settings_.strikeDamage;
                 return enemy.TakeCombatDamage(execution);
             }

@@ -57,8 +57,8 @@ private:
     std::int32_t remainingBounces_;
 };
 
-// Makes an area drift and pull the enemies around it. It may execute all of them as it opens; those who can't
-// be executed are struck.
+// Makes an area drift and pull the enemies around it. It may execute them as it opens, up to some health;
+// those who can't be executed are struck.
 class BlackHoleCoreRuntimeEffect final : public PooledBulletEffect, public IBulletRuntimeTickEffect {
 public:
     struct Settings {
@@ -66,6 +66,7 @@ public:
         float fallbackRotateSpeed = 0;  // For a template that doesn't spin by itself.
         LayerMask enemyLayerMask;
         bool executeOnSpawn = false;
+        std::int32_t mostHealth = 0;  // Of whom it executes; 0 is no limit.
         std::int32_t strikeDamage = 0;
     };
     static std::shared_ptr<BlackHoleCoreRuntimeEffect> Rent(BulletEffectPools& pools,

@@ -218,6 +218,7 @@ void SpawnDirectBlackHolePair(const Run& run, const Rule& rule, const BlackHoleC
                                           .fallbackRotateSpeed = core.fallbackRotateSpeed,
                                           .enemyLayerMask = kEnemies,
                                           .executeOnSpawn = core.executeOnSpawn,
+                                          .mostHealth = rule.Requirement,
                                           .strikeDamage = std::max(0, run.bullet.Combat.Damage)});
     const Vector3 position = run.TargetCenter();
     const bool hasCore = Spawn(run, {.objectTemplate = coreTemplate,

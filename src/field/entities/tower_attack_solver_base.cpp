@@ -21,9 +21,6 @@ namespace {
 
 // Speeding a load up never makes the wait shorter than this.
 constexpr float kShortestLoadSeconds = 0.1f;
-// Of each load. Guns that charge each other would otherwise hardly load at all, and a few of them shoot like
-// a whole board.
-constexpr float kMostFromNeighbors = 0.6f;
 constexpr std::int32_t kMostDoomed = 32;
 
 }  // namespace
@@ -250,7 +247,7 @@ void TowerAttackSolverBase::AccelerateLoad(float seconds) {
 
 void TowerAttackSolverBase::ReceiveCharge(float seconds) {
     if (seconds <= 0) return;
-    const float most = kMostFromNeighbors * ResolveLoadDurationSeconds(LoadDuration());
+    const float most = TowerStatLimits::MostChargeFromNeighbors * ResolveLoadDurationSeconds(LoadDuration());
     const float before = RemainingLoadDuration();
     AccelerateLoad(std::min(seconds, most - receivedCharge_));
     const float taken = before - RemainingLoadDuration();

@@ -19,6 +19,9 @@ struct TowerStatLimits {
     static constexpr float MaxAttackRange = 30;
     static constexpr float MaxBulletSpeedBonus = 18;
     static constexpr float MinChargeDuration = 0.1f;
+    // The share of each load or charge that neighbors may give. Items that charge each other would otherwise
+    // hardly charge at all, and a few of them act like a whole board.
+    static constexpr float MostChargeFromNeighbors = 0.6f;
 
     // A negative value stays negative.
     static constexpr std::int32_t ClampArmor(std::int64_t armor) {

@@ -43,8 +43,8 @@ constexpr ObstacleBonus kBushAttack{"Obstacle.Bush.Attack", EUnitProperty::Atk, 
 constexpr ObstacleBonus kRemainsAttack{"Obstacle.Remains.Attack", EUnitProperty::Atk, AddValue,
                                        "Obstacle.Remains",        "Attack",           "O_Remains"};
 
-// Bullets must still move, and attack can't go below nothing.
-constexpr float kMostSpeedPenalty = 99, kMostAttackPenalty = 100;
+// Bullets must still arrive, and attack can't go below nothing.
+constexpr float kMostSpeedPenalty = 75, kMostAttackPenalty = 100;
 
 // A value of 0 takes the bonus away.
 void Set(AttributeContributionService& attributes, const Component& unit, const ObstacleBonus& bonus,

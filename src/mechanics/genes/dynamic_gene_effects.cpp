@@ -173,11 +173,21 @@ void DynamicGeneRuntimeService::RefreshDynamicGeneCoins(const DynamicGeneSource&
     source.PublishVirtualCoins(MultiplySaturating(steps, rule.coinsPerRageStep));
 }
 
+// A phantom is worth the same however many of these charms there are: coins bring more phantoms, and several
+// charms that each counted all of them would feed each other.
+const DynamicGeneSource* DynamicGeneRuntimeService::ShadowThatCounts() const {
+    const DynamicGeneSource* best = nullptr;
+    for (const auto& [id, source] : sources_)
+        if (source->Is(GildedShadow) && !source->IsReleased && source->IsAvailableOnField() &&
+            (!best || source->SnowMultiplier() > best->SnowMultiplier()))
+            best = source.get();
+    return best;
+}
+
 void DynamicGeneRuntimeService::RefreshGildedShadowVirtualCoins(const DynamicGeneSource& source,
-                                                                bool inCombat) const {
+                                                                bool counts) const {
     source.PublishVirtualCoins(GildedShadowVirtualCoinRules::ResolveSourceContribution(
-        inCombat ? CountActivePhantoms() : 0, source.Guard.virtualCoinsPerPhantom, inCombat,
-        source.IsAvailableOnField()));
+        counts ? CountActivePhantoms() : 0, source.Guard.virtualCoinsPerPhantom, counts, counts));
 }
 
 // ---- links
@@ -232,6 +242,14 @@ void DynamicGeneRuntimeService::RefreshHealMultiplier(FieldItem* host) const {
 }
 
 // ---- questions
+
+bool DynamicGeneRuntimeService::IsFirstOfItsKind(const DynamicGeneLink& link) const {
+    const auto links = LinksTo(link.Target());
+    const auto first = std::ranges::find_if(links, [&](const LinkPtr& other) {
+        return other->Source->Traits.kind == link.Source->Traits.kind && other->IsUsable();
+    });
+    return first != links.end() && first->get() == &link;
+}
 
 bool DynamicGeneRuntimeService::TryAbsorbGeneRage(const TowerBase* tower, std::int32_t stacks) {
     if (stacks <= 0) return false;

@@ -311,9 +311,10 @@ void DynamicGeneRuntimeService::TickDynamicGeneGameplay(float deltaSeconds) {
         if (!link->IsDisposed()) RunStepOf(*link, [&] { TickLink(*link, deltaSeconds, inCombat); });
     tickLinks_.clear();
     if (const auto guards = guardIntegration_) guards->TickGeneGuardServices();
+    const DynamicGeneSource* counting = inCombat ? ShadowThatCounts() : nullptr;
     for (const SourcePtr& source : tickSources_)
         if (source->Is(GildedShadow) && !source->IsReleased)
-            RunStepOf(*source, [&] { RefreshGildedShadowVirtualCoins(*source, inCombat); });
+            RunStepOf(*source, [&] { RefreshGildedShadowVirtualCoins(*source, source.get() == counting); });
     tickSources_.clear();
     DirectionalGenes->Tick();
 }

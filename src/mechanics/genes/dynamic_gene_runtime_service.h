@@ -77,6 +77,8 @@ public:
     void RefreshHealMultiplier(FieldItem* host) const;
 
     // ---- questions
+    // Whether no usable link of that kind was made to the same unit before this one.
+    bool IsFirstOfItsKind(const DynamicGeneLink& link) const;
     // True when a blood pact takes the rage in the tower's place.
     bool TryAbsorbGeneRage(const TowerBase* tower, std::int32_t stacks);
     float ResolveGlacialCupFreezeChance(const TowerBase* tower) const;
@@ -125,7 +127,9 @@ private:
     static bool ConsumesWeightAttribute(const DynamicGeneLink& link);
     static void RefreshDynamicGeneAttribute(DynamicGeneLink& link, bool showWeightText = false);
     static void RefreshDynamicGeneCoins(const DynamicGeneSource& source);
-    void RefreshGildedShadowVirtualCoins(const DynamicGeneSource& source, bool inCombat) const;
+    // The one gilded shadow for which phantoms count as coins; null without any.
+    const DynamicGeneSource* ShadowThatCounts() const;
+    void RefreshGildedShadowVirtualCoins(const DynamicGeneSource& source, bool counts) const;
 
     // ---- answers to events: dynamic_gene_growth.cpp
     void OnDynamicGeneCombatStart();

@@ -179,8 +179,9 @@ void EconomyChargeService::AddLink(SceneObject& target, const EconomyChargeSourc
     if (!CanLink(source, target, throughConnector)) return;
     const EntityLinkIndex::Pair pair{source.Gene()->Object().InstanceId(), target.InstanceId()};
     if (links_.Contains(KeyOf(pair))) return;
-    const auto link = std::make_shared<EconomyChargeLink>(
-        source, *target.TryGet<FieldItem>(), *session_.services.AttributeContributions(), chargeCompletions_);
+    const auto link =
+        std::make_shared<EconomyChargeLink>(source, *target.TryGet<FieldItem>(), *this,
+                                            *session_.services.AttributeContributions(), chargeCompletions_);
     links_.InsertOrAssign(KeyOf(pair), link);
     linkIndex_.Add(pair);
     if (const auto elapsed = charges_.Resume(link->Source(), &target)) link->SetElapsed(*elapsed);
@@ -247,6 +248,13 @@ void EconomyChargeService::FlushWeightConsumers() {
 
 // ---- questions
 
+std::int32_t EconomyChargeService::CountCopies(const SceneObject* target, EconomyGeneKind kind) const {
+    std::int32_t count = 0;
+    for (const auto& [key, link] : links_)
+        if (link->Kind() == kind && link->Target() == target) count += link->EffectCopies();
+    return count;
+}
+
 IChargeAcceleratable* EconomyChargeService::TryGetAcceleratable(const SceneObject* owner) const {
     if (!owner) return nullptr;
     if (EconomyChargeSource* source = TryGetSource(owner); source && source->IsCharging()) return source;
@@ -257,6 +265,10 @@ IChargeAcceleratable* EconomyChargeService::TryGetAcceleratable(const SceneObjec
 
 void EconomyChargeService::Accelerate(const SceneObject* owner, float seconds) const {
     if (IChargeAcceleratable* charge = TryGetAcceleratable(owner)) charge->AccelerateCharge(seconds);
+}
+
+void EconomyChargeService::Fill(const SceneObject* owner) const {
+    if (IChargeAcceleratable* charge = TryGetAcceleratable(owner)) charge->FillCharge();
 }
 
 bool EconomyChargeService::OpenSafe(const SceneObject* owner) {

@@ -16,14 +16,16 @@
 namespace game {
 
 class EconomyChargeLink;
+enum class EconomyGeneKind;
 class EconomyChargeSource;
 class GeneBase;
 struct EconomyChargeConfiguration;
 
 class IChargeAcceleratable {
 public:
-    // Never completes the charge by itself.
+    // Neither completes the charge by itself; the first gives no more than neighbors may.
     virtual void AccelerateCharge(float seconds) = 0;
+    virtual void FillCharge() = 0;
 
 protected:
     ~IChargeAcceleratable() = default;
@@ -64,9 +66,12 @@ public:
     void Tick(float deltaSeconds);
     void FlushWeightConsumers();
 
+    // Of all links of a kind to this unit.
+    std::int32_t CountCopies(const SceneObject* target, EconomyGeneKind kind) const;
     // The object's own charge, else one that a connector carries to it; null without either.
     IChargeAcceleratable* TryGetAcceleratable(const SceneObject* owner) const;
     void Accelerate(const SceneObject* owner, float seconds) const;
+    void Fill(const SceneObject* owner) const;
     ChargeCompletionService& ChargeCompletions() { return chargeCompletions_; }
 
     bool OpenSafe(const SceneObject* owner);

@@ -106,12 +106,20 @@ ChargeClock::ChargeClock(float seconds) : duration_(TowerStatLimits::ClampCharge
 bool ChargeClock::TakeCharge() {
     if (elapsed_ < duration_) return false;
     elapsed_ -= duration_;
+    received_ = 0;
     return true;
 }
 
 void ChargeClock::Accelerate(float seconds) {
-    const float cap = std::max(0.0f, duration_ - kShortestCharge);
-    if (seconds > 0 && elapsed_ < cap) elapsed_ = std::min(cap, elapsed_ + seconds);
+    const float left = std::max(0.0f, duration_ - kShortestCharge - elapsed_);
+    const float most = TowerStatLimits::MostChargeFromNeighbors * duration_ - received_;
+    const float taken = std::max(0.0f, std::min({seconds, left, most}));
+    elapsed_ += taken;
+    received_ += taken;
+}
+
+void ChargeClock::Fill() {
+    elapsed_ = std::max(elapsed_, duration_ - kShortestCharge);
 }
 
 // ---- the source
@@ -211,7 +219,7 @@ void EconomyChargeSource::CompleteCharge() {
             // Two of them would complete each other without end.
             else if (const auto* other = service_.TryGetSource(&item->Object());
                      !other || other->kind_ != AccelHourglass)
-                service_.Accelerate(&item->Object(), kAllTheWay);
+                service_.Fill(&item->Object());
         } else if (ReachesNeighbour(Gene(), item.Get())) {
             if (kind_ == Charger)
                 ChargeAttack(tower, configuration_, EffectCopies(), gene_->Persistence()->LogicalId(), id_);
@@ -223,6 +231,10 @@ void EconomyChargeSource::CompleteCharge() {
 
 void EconomyChargeSource::AccelerateCharge(float seconds) {
     if (IsUsable() && GeneRuntimeUtility::IsCombatActive()) clock_.Accelerate(seconds);
+}
+
+void EconomyChargeSource::FillCharge() {
+    if (IsUsable() && GeneRuntimeUtility::IsCombatActive()) clock_.Fill();
 }
 
 void EconomyChargeSource::RefreshResonatorTowers() {
@@ -342,6 +354,7 @@ void EconomyChargeSource::Dispose() {
 // ---- the link
 
 EconomyChargeLink::EconomyChargeLink(const EconomyChargeSource& source, FieldItem& target,
+                                     const EconomyChargeService& service,
                                      AttributeContributionService& attributes,
                                      ChargeCompletionService& chargeCompletions)
     : contentId_(source.Id()),
@@ -353,6 +366,7 @@ EconomyChargeLink::EconomyChargeLink(const EconomyChargeSource& source, FieldIte
       effectCopies_(std::max(1, source.EffectCopies())),
       target_(&target),
       tower_(target.Object().TryGet<TowerBase>()),
+      service_(service),
       attributes_(attributes),
       chargeCompletions_(chargeCompletions),
       clock_(configuration_.chargeDuration) {}
@@ -401,16 +415,21 @@ void EconomyChargeLink::ReplaceAttackContribution(float percent) {
     if (disposed_) RemoveContributions();
 }
 
-// A cell never takes more than there is down to the shortest charge, so its bonus follows all other changes
-// of the load. It leaves the other cells out: two that heed each other would go on answering for ever.
+// All cells of a tower together take no more off its load than neighbors may, and share that, so their bonus
+// follows all other changes of the load. None heeds what the others take: they would go on answering for
+// ever.
 void EconomyChargeLink::RefreshLoad() {
     if (disposed_ || !tower_ || !tower_->UnitState()) return;
     const std::string rule = "Gene." + contentId_ + ".LoadReduction";
     const float base = tower_->UnitState()->ReadScalarWithoutRule(EUnitProperty::LoadDuration, rule);
     float reduction = 0;
-    if (ChargeAccelerationRules::CanAffectChargingTower(tower_.Get()))
-        reduction = Clamp(configuration_.chargeDurationReduction * static_cast<float>(effectCopies_), 0.0f,
-                          std::max(0.0f, base - kShortestCharge));
+    if (ChargeAccelerationRules::CanAffectChargingTower(tower_.Get())) {
+        const float most = std::clamp(base - kShortestCharge, 0.0f,
+                                      TowerStatLimits::MostChargeFromNeighbors * std::max(0.0f, base));
+        const auto cells = static_cast<float>(std::max(1, service_.CountCopies(Target(), kind_)));
+        reduction = static_cast<float>(effectCopies_) *
+                    Clamp(configuration_.chargeDurationReduction, 0.0f, most / cells);
+    }
     const AttributeDependencyInput inputs[] = {
         {tower_->UnitState()->Id(), "LoadDuration.WithoutEnergyCell", tower_->UnitState()->Version(), base},
         {{}, "EnergyCell.MaximumReduction", 0, configuration_.chargeDurationReduction},
@@ -446,6 +465,10 @@ void EconomyChargeLink::CompleteCharge() {
 
 void EconomyChargeLink::AccelerateCharge(float seconds) {
     if (CanCharge()) clock_.Accelerate(seconds);
+}
+
+void EconomyChargeLink::FillCharge() {
+    if (CanCharge()) clock_.Fill();
 }
 
 void EconomyChargeLink::CombatReset() {

@@ -39,9 +39,10 @@ public:
     void Advance(float seconds) { elapsed_ += seconds; }
     // Takes one full charge off the clock, when there is one.
     bool TakeCharge();
-    // Stops just short of the end.
+    // Both stop just short of the end.
     void Accelerate(float seconds);
-    void Reset() { elapsed_ = 0; }
+    void Fill();
+    void Reset() { elapsed_ = received_ = 0; }
     float Elapsed() const { return elapsed_; }
     void SetElapsed(float seconds) { elapsed_ = seconds; }
     float Remaining() const { return std::max(0.0f, duration_ - elapsed_); }
@@ -49,6 +50,8 @@ public:
 private:
     float duration_;
     float elapsed_ = 0;
+    // From neighbors, in this charge.
+    float received_ = 0;
 };
 
 // One economy gene on the field. Its kind says what it does.
@@ -79,6 +82,7 @@ public:
     bool HasWeightChanged() const { return weightCoinsDirty_; }
     void FlushWeightConsumer();
     void AccelerateCharge(float seconds) override;
+    void FillCharge() override;
     bool OpenSafe();
     void Dispose();
 
@@ -124,11 +128,14 @@ class EconomyChargeLink final : public IChargeAcceleratable,
                                 public std::enable_shared_from_this<EconomyChargeLink> {
 public:
     EconomyChargeLink(const EconomyChargeSource& source, FieldItem& target,
-                      AttributeContributionService& attributes, ChargeCompletionService& chargeCompletions);
+                      const EconomyChargeService& service, AttributeContributionService& attributes,
+                      ChargeCompletionService& chargeCompletions);
 
     // Null once the unit is gone.
     SceneObject* Target() const;
     SceneObject* Source() const { return source_.Get(); }
+    EconomyGeneKind Kind() const { return kind_; }
+    std::int32_t EffectCopies() const { return effectCopies_; }
     bool IsCharging() const;
     float Elapsed() const { return clock_.Elapsed(); }
     void SetElapsed(float seconds) { clock_.SetElapsed(seconds); }
@@ -136,6 +143,7 @@ public:
     void Apply();
     void Tick(float deltaSeconds);
     void AccelerateCharge(float seconds) override;
+    void FillCharge() override;
     void Dispose();
 
 private:
@@ -156,6 +164,7 @@ private:
     std::int32_t effectCopies_;
     Ref<FieldItem> target_;
     Ref<TowerBase> tower_;
+    const EconomyChargeService& service_;
     AttributeContributionService& attributes_;
     ChargeCompletionService& chargeCompletions_;
     ChargeClock clock_;

@@ -259,12 +259,12 @@ TEST_F(GeneKinds, AResonatorAnswersTheChargeAboveIt) {
     EXPECT_NEAR(remaining(), 100 - 2 - 5, 0.05f);
 }
 
-TEST_F(GeneKinds, AnEnergyCellShortensAChargeButNotBelowATenthOfASecond) {
+TEST_F(GeneKinds, AnEnergyCellShortensAChargeByThreeFifthsAtMost) {
     const TowerBase& slow = Tower({.id = "T_TestSlow", .chargeSeconds = 3});
     const TowerBase& quick = Tower({.id = "T_TestQuick", .chargeSeconds = 0.5f}, {3, 1});
     GeneBase& cell = Gene({"P_EnergyCell", "20,1"});
     EXPECT_FLOAT_EQ(Stat(slow, LoadDuration), 2);
-    EXPECT_NEAR(Stat(quick, LoadDuration), 0.1f, 0.001f);
+    EXPECT_NEAR(Stat(quick, LoadDuration), 0.2f, 0.001f);
     Remove(cell);
     EXPECT_FLOAT_EQ(Stat(slow, LoadDuration), 3);
 }

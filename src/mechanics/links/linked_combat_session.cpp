@@ -7,6 +7,7 @@
 #include "combat/statuses/freezing_service.h"
 #include "core/events/events_manager.h"
 #include "engine/base/scratch_list.h"
+#include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/towers/ice_cream_armor_rule.h"
@@ -100,7 +101,9 @@ void LinkedCombatManaService::Tick(float deltaSeconds, bool isInCombat) {
     });
 }
 
-void LinkedCombatManaService::OnEnemyFrozen() {
+// Guns that freeze renew the frost with every hit, so an enemy counts only once.
+void LinkedCombatManaService::OnEnemyFrozen(const EnemyBase& enemy) {
+    if (!frozenEnemies_.Add(enemy.CombatEntity())) return;
     DispatchLinkedManaEvent(ManaOnEnemyFrozen,
                             [](const LinkTarget&, LinkedCombatContribution& one) { return one.rule.value; });
 }
@@ -116,7 +119,7 @@ void LinkedCombatManaService::OnEnemyKilled(std::int32_t killerId) {
 
 LinkedCombatEventBinding::LinkedCombatEventBinding(LinkedCombatSession& owner) : owner_(owner) {
     freezes_ = owner.Session.services.Freezing()->EnemyFrozen.Subscribe(
-        this, [this](EnemyBase*, bool /*fromWaterPuddle*/) { owner_.Mana.OnEnemyFrozen(); });
+        this, [this](EnemyBase* enemy, bool /*fromWaterPuddle*/) { owner_.Mana.OnEnemyFrozen(*enemy); });
     EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
         this, &LinkedCombatEventBinding::OnKilled);
 }
@@ -131,7 +134,10 @@ void LinkedCombatEventBinding::BindLevel(LevelManager* level) {
     level_ = level;
     if (!level) return;
     levelEvents_ += level->OnCombatStart.Subscribe(this, [this] { owner_.Armor.Dispatch(); });
-    levelEvents_ += level->OnCombatEnd.Subscribe(this, [this] { owner_.Registry.ResetIntervals(); });
+    levelEvents_ += level->OnCombatEnd.Subscribe(this, [this] {
+        owner_.Registry.ResetIntervals();
+        owner_.Mana.ForgetFrozenEnemies();
+    });
 }
 
 void LinkedCombatEventBinding::UnbindLevel() {

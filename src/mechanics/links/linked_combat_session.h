@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/function_ref.h"
+#include "engine/base/ordered_set.h"
 #include "mechanics/links/linked_combat_registry.h"
 
 namespace game {
@@ -38,14 +39,17 @@ class LinkedCombatManaService {
 public:
     explicit LinkedCombatManaService(LinkedCombatSession& owner) : owner_(owner) {}
     void Tick(float deltaSeconds, bool isInCombat);
-    void OnEnemyFrozen();
+    void OnEnemyFrozen(const EnemyBase& enemy);
     void OnEnemyKilled(std::int32_t killerId);
+    void ForgetFrozenEnemies() { frozenEnemies_.clear(); }
 
 private:
     using AmountDue = FunctionRef<std::int32_t(const LinkTarget&, LinkedCombatContribution&)>;
     void DispatchLinkedManaEvent(LinkedCombatTrigger trigger, AmountDue amountDue);
 
     LinkedCombatSession& owner_;
+    // In this fight.
+    OrderedSet<EntityHandle> frozenEnemies_;
 };
 
 // Passes the events of the level and of enemies on to the services.

@@ -479,6 +479,7 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
             return Add({.Type = Hit::BlackHoleMakerOnFinalHit,
                         .Radius = Positive(magnitude + tag),
                         .Strength = Positive(auxiliary),
+                        .Requirement = c.Requirement,
                         .Duration = Positive(c.Duration)});
 
         case Kind::PlaceSeedOnFirstHit:

@@ -68,7 +68,7 @@ MergeRow MergeRowOf(LinkedProjectileRuleKind kind) {
         case BounceDamage:                return {.magnitude = Sum, .requirement = Min};
         case BouncePoison:                return {.value = Sum};
         case BounceOnFrozenHit:           return {.magnitude = Max, .value = Max, .requirement = Sum, .count = Sum};
-        case BloodIcePillar:              return {.magnitude = Sum, .duration = Max, .value = Sum, .auxiliaryMagnitude = Sum};
+        case BloodIcePillar:              return {.magnitude = Sum, .duration = Max, .value = Sum, .auxiliaryMagnitude = Max};
         case SanguineMistExplosion:       return {.magnitude = Max, .value = Max, .requirement = Min, .auxiliaryMagnitude = Max};
         // The first of the kind stands for all later ones.
         default:                          return {};

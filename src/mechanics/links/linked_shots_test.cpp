@@ -314,7 +314,11 @@ std::vector<OwnRow> OwnRows() {
          {Rule({.Type = Hit::CrimsonDetonatorExplosionOnFirstHit, .Radius = 100, .Percent = 30})}},
         {Kind::ObliteratorBlackHoleOnFirstHit, {Rule(blackHole)}, {Rule(taggedBlackHole)}},
         raised(Kind::BlackHoleMakerOnFinalHit,
-               {.Type = Hit::BlackHoleMakerOnFinalHit, .Radius = 100, .Strength = 30, .Duration = 2.5f},
+               {.Type = Hit::BlackHoleMakerOnFinalHit,
+                .Radius = 100,
+                .Strength = 30,
+                .Requirement = 5,
+                .Duration = 2.5f},
                &Spec::Radius),
     };
 }
@@ -679,7 +683,7 @@ TEST(LinkedProjectileMerging, GoesByTheKind) {
         {{BounceDamage}, "+...<..."},
         {{BouncePoison}, "..+....."},
         {{BounceOnFrozenHit}, ">.>.++.."},
-        {{BloodIcePillar}, "+>+....+"},
+        {{BloodIcePillar}, "+>+....>"},
         {{SanguineMistExplosion}, ">.>.<..>"},
         {{TargetChasing, ColdVenom, PoisonBySourceArmor, ExplosionCritical}, "........"},
         {{PercentDamageOnPoison, ArmorSourceOnCritical, LifeSteal, ExplosiveGunpowderExplosion,

@@ -103,6 +103,27 @@ TEST_F(GunsBesideGuns, InAPackShootNoMoreThanAPairMayAtBest) {
     EXPECT_LT(shotsOfAPackOf(4), shotsOfAPackOf(1) * 3);
 }
 
+// The hourglass completes the loads of both, and each of their shots charges it again.
+TEST_F(GunsBesideGuns, DontFeedOnAnHourglassBetweenThem) {
+    const auto shotsAround = [&](const std::vector<std::pair<std::string, Vector2Int>>& between) {
+        StartOnOpenBoard(*this);
+        TowerBase& gun = PutTower(*this, "T_PulseCluster", {0, 1});
+        PutTower(*this, "T_PulseCluster", {0, 4});
+        for (const auto& [id, cell] : between) PutUnit(*this, id, cell);
+        int shots = 0;
+        const Subscription counting = gun.OnTowerAttack.Subscribe([&shots] { ++shots; });
+        Fight(gun, 2, 60);
+        return shots;
+    };
+    const int bare = shotsAround({});
+    EXPECT_LT(shotsAround({{"P_AccelHourglass", {1, 3}}}), bare * 3);
+    EXPECT_LT(shotsAround({{"P_AccelHourglass", {1, 3}}, {"P_Resonator", {0, 3}}, {"P_Resonator", {2, 3}}}),
+              bare * 4);
+    EXPECT_LT(shotsAround(
+                  {{"P_AccelHourglass", {0, 3}}, {"P_AccelHourglass", {1, 3}}, {"P_AccelHourglass", {2, 3}}}),
+              bare * 4);
+}
+
 // Guns that help their neighbors help each other, and must not feed on it.
 TEST_F(GunsBesideGuns, OfOneKindDoNotFeedEachOther) {
     // What each shoots in a while, as attack.

@@ -351,7 +351,12 @@ void LevelManager::EnterCombat() {
 
     // Failures are only logged: with the shop closed and no wave, nothing would lead out of this state.
     isResolvingCombatStart_ = true;
-    OnCombatStart.RaiseLogged();
+    {
+        // Whoever turns coins into armor or mana reads what there was before: many of them turn those into
+        // coins again, and the last would be given for all that the others had just gained.
+        const auto coins = VirtualCoinManager::BeginChangeBatch();
+        OnCombatStart.RaiseLogged();
+    }
     SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnCombatStart);
     isResolvingCombatStart_ = false;
     OnCombatStartResolved.RaiseLogged();

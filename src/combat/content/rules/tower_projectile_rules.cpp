@@ -29,7 +29,7 @@ const MechanismTable<S>& DirectTowerProjectileRules() {
              {.first = {.kind = K::BalloonSizeExplosion}, .count = 1}},
             {"T_BlackHoleMaker",
              0,
-             {First<&R::magnitude>(0)},
+             {First<&R::magnitude>(0), FirstWhole<&R::requirement>(1)},
              {.first = {.kind = K::BlackHoleMakerOnFinalHit, .duration = 1.2f, .auxiliaryMagnitude = 4},
               .count = 1}},
             {"T_BlastCrystal",
