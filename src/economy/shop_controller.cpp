@@ -386,9 +386,10 @@ void ShopController::ApplyRandomDiscounts() {
     Random::Shared().Shuffle(shuffled);
     const auto* meta = MetaProgressRuntime::TryGetExisting();
     std::int32_t left = meta ? meta->ResolveShopDiscountLimit(kDiscountLimit) : kDiscountLimit;
+    const float chance = meta ? meta->ResolveShopDiscountChance(discountProbability) : discountProbability;
     for (const auto& slot : shuffled) {
         if (left <= 0) break;
-        if (Random::Shared().Unit() > discountProbability || slot->Locked()) continue;
+        if (Random::Shared().Unit() > chance || slot->Locked()) continue;
         if (ApplyDiscount(*slot)) --left;
     }
 }

@@ -223,6 +223,10 @@ std::int32_t MetaProgressRuntime::ResolveShopDiscountLimit(std::int32_t baseLimi
     return IsEnabled(ClearanceSale) ? std::max(baseLimit, Amount(ClearanceSale, 3)) : baseLimit;
 }
 
+float MetaProgressRuntime::ResolveShopDiscountChance(float baseChance) const {
+    return IsEnabled(ClearanceSale) ? std::max(baseChance, GetParam(ClearanceSale, 1, 0)) : baseChance;
+}
+
 void MetaProgressRuntime::OnManualShopRefresh() {
     if (!std::exchange(firstShopRefreshFreeAvailable, false)) return;
     if (auto* shop = ShopController::TryGetExisting()) shop->RefreshRefreshCostDisplay();

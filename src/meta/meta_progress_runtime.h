@@ -78,6 +78,8 @@ public:
     void OnEnterShopState(const RoundRuntimeData* round);
     std::int32_t ResolveWaveCoins(std::int32_t coins) const;
     std::int32_t ResolveShopDiscountLimit(std::int32_t baseLimit) const;
+    // Of each offer, from 0 to 1.
+    float ResolveShopDiscountChance(float baseChance) const;
     std::int32_t ResolveShopRefreshCost(std::int32_t baseCost) const {
         return firstShopRefreshFreeAvailable ? 0 : baseCost;
     }

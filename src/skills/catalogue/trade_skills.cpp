@@ -259,8 +259,11 @@ public:
     }
     using BoardBonusSkill::Execute;
     void Execute() override {
-        bonusPerItemPercent = Value(0, 0.03f) * 100;
-        valuableCount = static_cast<std::int32_t>(std::ranges::count_if(Helpers::FieldItems(), &IsValuable));
+        bonusPerItemPercent = Value(1, 0.03f) * 100;
+        const float worth = Value(0, 20);
+        valuableCount = static_cast<std::int32_t>(std::ranges::count_if(
+            Helpers::FieldItems(),
+            [&](const Ref<FieldItem>& item) { return item->Reward() >= worth && HoldsTile(*item); }));
         const AttributeDependencyInput inputs[] = {
             {{}, InternedText("Skill.GoldenDenture.ValuableCount"), 0, valuableCount},
             {{}, InternedText("Skill.GoldenDenture.PercentPerItem"), 0, bonusPerItemPercent}};
@@ -269,14 +272,11 @@ public:
     }
 
 private:
-    static constexpr float kValuableReward = 20;
-
-    // One that is being dragged is still listed, but holds no tile.
-    static bool IsValuable(const Ref<FieldItem>& item) {
+    // One that is being dragged is still listed, but holds none.
+    static bool HoldsTile(const FieldItem& item) {
         const GridMapManager* map = GridMapManager::TryGetExisting();
-        return map && item->Reward() >= kValuableReward &&
-               std::ranges::any_of(map->gridTiles, [&](const Ref<GridTile>& tile) {
-                   return tile && tile->gridUnit == item->gridUnit;
+        return map && std::ranges::any_of(map->gridTiles, [&](const Ref<GridTile>& tile) {
+                   return tile && tile->gridUnit == item.gridUnit;
                });
     }
     float BonusFor(TowerBase& tower) override {

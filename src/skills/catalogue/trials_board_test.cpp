@@ -1,6 +1,7 @@
 // Rows of the table of skills: bonuses that follow the board, care for the items, and trade.
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
+#include "catalog/records/skill_data.h"
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
@@ -94,12 +95,13 @@ const SkillTrials bonuses{
     {.id = "S_GoldenDenture",
      .units = {{"T_Pistol"}, {"P_Scope", {1, 4}}, {"P_Scope", {3, 4}}},
      .play = [](Stage& s) -> double {
-         s.Item(1).SetReward(20);
-         s.Item(2).SetReward(19);
+         const float worth = SkillRecord("S_GoldenDenture").SkillAttributeConfigs.at(0).BaseValue;
+         s.Item(1).SetReward(worth);
+         s.Item(2).SetReward(worth - 1);
          s.game.Step(2);
          return s.Stat();
      },
-     .expected = &GrownByFirst},
+     .expected = [](double without, Values v) { return without * (1 + v[1]); }},
     {.id = "S_CrimsonChain",
      .units = {{"T_BloodPistol"}, {"P_RotPotion", {2, 1}}},
      .play = &LifestealAfterCast,
