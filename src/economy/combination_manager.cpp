@@ -94,19 +94,19 @@ void UndoDrop(CombinableUnit& dropped, std::span<CombinableUnit* const> covered)
     unit_moves::LogIfFailed(batch);
 }
 
-// A result sells for the sum of its parts. What a guide has given sells for nothing, and adds nothing.
-void TakeGiftsFromReward(ISalable& result, const Component& main, const Component& sub) {
+// A result sells for the sum of its parts, but for those that a guide has given.
+void TakeGiftsFromReward(const Component& result, const Component& main, const Component& sub) {
+    auto* salable = result.TryGet<ISalable>();
     float gifts = 0;
     for (const Component* part : {&main, &sub}) {
-        const ISalable* salable = part->TryGet<ISalable>();
         const auto* combinable = part->TryGet<CombinableUnit>();
-        const auto* stored = part->TryGet<StorageBoxItem>();
-        if (!salable || !combinable || salable->Reward() > 0 || (stored && stored->WasWarpPortalDestroyed()))
-            continue;
-        if (const auto record = ItemRecord::TryFind(combinable->ID()))
-            gifts += static_cast<float>(record->sellCost);
+        const auto record =
+            combinable && ShopGoods::IsGift(*part) ? ItemRecord::TryFind(combinable->ID()) : std::nullopt;
+        if (record) gifts += static_cast<float>(record->sellCost);
     }
-    if (gifts > 0) result.SetReward(std::max(0.0f, result.Reward() - gifts));
+    if (!salable || gifts <= 0) return;
+    salable->SetReward(std::max(0.0f, salable->Reward() - gifts));
+    if (salable->Reward() <= 0) ShopGoods::MarkAsGift(result);
 }
 
 // The result of a field combination before its commit, and the ingredient that a skill has saved, if any.
@@ -131,7 +131,7 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
         if (!unit) ThrowInvalidOperation("合成结果 " + resultId + " 缺少格子宿主。");
         GridUnitManager::Instance()->AlignUnitToGridTile(unit, &main.Transform());
 
-        if (auto* salable = spawned->TryGet<ISalable>()) TakeGiftsFromReward(*salable, main, sub);
+        TakeGiftsFromReward(*spawned, main, sub);
         auto* meta = MetaProgressRuntime::TryGetExisting();
         if (meta) meta->ApplyCombinationResult(unit);
         CombinableUnit* preserved = WeaponSkill_3DPrinter::TryStoreRandomIngredient(&main, &sub);

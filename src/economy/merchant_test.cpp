@@ -6,6 +6,7 @@
 #include "economy/combination_manager.h"
 #include "economy/item_record.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
 #include "economy/shop_item_pool.h"
@@ -264,7 +265,7 @@ TEST_F(Merchant, GetsNothingForWhatIsMadeOfGifts) {
         StorageBoxItem &main = DropIntoTray(*this, "P_Connector1"),
                        &sub = DropIntoTray(*this, "P_Connector1");
         if (isGift)
-            for (StorageBoxItem* item : {&main, &sub}) item->SetReward(0);
+            for (const StorageBoxItem* item : {&main, &sub}) ShopGoods::MarkAsGift(*item);
         ASSERT_TRUE(CombinationManager::Instance()->TryCombineStorageBoxItems(&main, &sub));
         EXPECT_EQ(Tray().front()->Reward(), isGift ? 0 : 2);
         Tray().front()->GridUnit()->Destroy();
@@ -343,6 +344,32 @@ TEST_F(Merchant, PaysForARepairInTheTrayToo) {
     EXPECT_FALSE(combineWithOffer(price - 1));
     EXPECT_TRUE(combineWithOffer(price));
     EXPECT_EQ(CoinManager::Instance()->Coin(), 0);
+}
+
+// By itself such a gun sells for nothing, wherever it is.
+TEST_F(Merchant, GetsAsMuchForWhatIsMadeOfARepairedGunOnTheBoardAsInTheTray) {
+    OpenShop(1, {});
+    CoinManager::Instance()->SetCoin(50);
+    std::map<std::string, float> prices;
+    for (const std::string place : {"tray", "board"}) {
+        StorageBoxItem &broken = DropIntoTray(*this, "T_Pistol"), &whole = DropIntoTray(*this, "T_Pistol");
+        broken.MarkAsWarpPortalDestroyed();
+        if (place == "tray") {
+            ASSERT_TRUE(CombinationManager::Instance()->TryCombineStorageBoxItems(&whole, &broken));
+            prices[place] = Tray().front()->Reward();
+            Tray().front()->GridUnit()->Destroy();
+            Step(2);
+            continue;
+        }
+        Drag(broken, AimAtCell({2, 2}));
+        ASSERT_TRUE(UnitOnCell({2, 2}));
+        EXPECT_EQ(UnitOnCell({2, 2})->Get<FieldItem>().Reward(), 0);
+        Drag(whole, AimAtCell({2, 2}));
+        ASSERT_EQ(UnitOnCell({2, 2})->Get<FieldItem>().ContentId(), "T_DoublePistol");
+        prices[place] = UnitOnCell({2, 2})->Get<FieldItem>().Reward();
+    }
+    EXPECT_EQ(prices["tray"], prices["board"]);
+    EXPECT_GT(prices["tray"], 0);
 }
 
 }  // namespace

@@ -16,11 +16,21 @@ namespace game {
 namespace {
 
 // Kept with the unit, so that a continued run and the tray know it too.
-constexpr std::string_view kBoughtInRound = "Shop.BoughtInRound";
+constexpr std::string_view kBoughtInRound = "Shop.BoughtInRound", kGift = "Shop.Gift";
 
 std::int32_t ThisRound() {
     const LevelManager* level = LevelManager::TryGetExisting();
     return level ? level->Round() + 1 : 0;
+}
+
+UnitPersistenceBinding* BindingOf(const Component& unit) {
+    const auto* stored = unit.TryGet<StorageBoxItem>();
+    return stored ? stored->Persistence() : unit_moves::BindingOf(unit.TryGet<EntityWithData>());
+}
+
+const GameplayModifierValue* TryGetMark(const Component& unit, std::string_view mark) {
+    const UnitPersistenceBinding* binding = BindingOf(unit);
+    return binding ? binding->PersistenceMetadata()->TryGetMechanismValue(mark) : nullptr;
 }
 
 }  // namespace
@@ -37,12 +47,17 @@ void ShopGoods::MarkResult(UnitPersistenceBinding& result, const Component& main
 bool ShopGoods::IsNew(const Component* unit) {
     if (!unit) return false;
     if (unit->TryGet<ShopItem>()) return true;
-    const auto* stored = unit->TryGet<StorageBoxItem>();
-    const UnitPersistenceBinding* binding =
-        stored ? stored->Persistence() : unit_moves::BindingOf(unit->TryGet<EntityWithData>());
-    if (!binding) return false;
-    const GameplayModifierValue* round = binding->PersistenceMetadata()->TryGetMechanismValue(kBoughtInRound);
+    const GameplayModifierValue* round = TryGetMark(*unit, kBoughtInRound);
     return round && *round == GameplayModifierValue(ThisRound());
+}
+
+void ShopGoods::MarkAsGift(const Component& unit) {
+    if (UnitPersistenceBinding* binding = BindingOf(unit))
+        binding->RestorePersistenceMetadata(binding->PersistenceMetadata()->WithMechanismValue({kGift, 1}));
+}
+
+bool ShopGoods::IsGift(const Component& unit) {
+    return TryGetMark(unit, kGift) != nullptr;
 }
 
 std::int32_t ShopGoods::SellingPrice(const GridUnit& unit) {

@@ -5,6 +5,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_goods.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
@@ -97,6 +98,7 @@ StorageBoxItem* ShopTutorialLogic::GrantTutorialCombineGene(const std::string& i
     StorageBoxItem* item = box ? box->StoreNew(id) : nullptr;
     if (!item) return nullptr;
     item->SetReward(0);
+    ShopGoods::MarkAsGift(*item);
     box->SetStorageBoxOnSpawnPoint(item->GridUnit());
     item->ApplyPopForce({0, 1}, TutorialGiftPopAngleRange, TutorialGiftPopMinTorque,
                         TutorialGiftPopMaxTorque);
