@@ -177,6 +177,8 @@ Routine DragonSkillRuntime::ChooseTokenToGiveUp() {
         co_return;
     }
     request.isCancelable = request.allowsReroll = false;
+    // Q lies beside W, and a token is for the whole run.
+    request.canBeLeft = true;
     request.onSelected = [self = Ref(this)](SkillDataSO* token) {
         if (self) self->FinishDragonforge(token);
     };
@@ -194,7 +196,10 @@ void DragonSkillRuntime::FinishDragonforge(SkillDataSO* token) {
     if (const SkillSelectionSystem* panel = TryGetPanel()) NameChoice(*panel, "UI_Gameplay", "LootTake");
     dragonforgePending = false;
     ui.SetChestOpeningState(false);
-    if (token) ui.RemoveSkill(token);
+    if (token)
+        ui.RemoveSkill(token);
+    else
+        GiveBackUse("DS_Dragonforge");
     RefreshFrontendState();
 }
 

@@ -241,6 +241,11 @@ void DragonSkillRuntime::OnDragonSkillRequested(DragonSkillDataSO* skill) {
     RefreshFrontendState();
 }
 
+void DragonSkillRuntime::GiveBackUse(const std::string& skillId) {
+    if (std::int32_t* used = totalUseCounts.Find(skillId); used && *used > 0) --*used;
+    if (currentSkill && currentSkill->id == skillId) waveUsedCount = std::max(0, waveUsedCount - 1);
+}
+
 // ---- saved runs
 
 DragonSkillRunState DragonSkillRuntime::ExportState() const {

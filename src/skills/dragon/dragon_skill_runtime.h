@@ -61,6 +61,8 @@ private:
     void RefreshSelectedSkill();
     void UnequipPassives();
     void RefreshFrontendState();
+    // Of a cast that the player has taken back.
+    void GiveBackUse(const std::string& skillId);
     // Empty when there is no limit.
     std::optional<std::int32_t> RemainingUses() const;
     bool CanActivate(std::string_view& notice) const;

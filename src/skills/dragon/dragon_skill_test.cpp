@@ -73,6 +73,28 @@ TEST_F(DragonSkills, TheForgeMeltsTheChosenTokenAndLetsTheRunGoOn) {
     EXPECT_EQ(button.Text(), "Take it");
 }
 
+// Q lies beside W, and the first shop's only token may be the weapon's own.
+TEST_F(DragonSkills, TheForgeCanBeLeftWithoutACost) {
+    StartWith("DS_Dragonforge");
+    GrantSkill(*this, "S_BloodToken");
+    const std::int32_t owned = SkillManager::Instance()->GetSkillCount();
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    for (int slip = 0; slip < 3; ++slip) {
+        Use();
+        Run(1.5);
+        SavePicture("dragon_forge_left");
+        Click(Find("Content/Skip"));
+        Run(1);
+        ASSERT_TRUE(OfferedCards(*this).empty()) << slip;
+    }
+    EXPECT_EQ(SkillManager::Instance()->GetSkillCount(), owned);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), coins);
+    Use();
+    Run(1.5);
+    TakeCard(*this);
+    EXPECT_EQ(SkillManager::Instance()->GetSkillCount(), owned - 1);
+}
+
 TEST_F(DragonSkills, TheForgesHiddenChoiceComesBackBeforeAFight) {
     StartWith("DS_Dragonforge");
     GrantSkill(*this, "S_BloodToken");

@@ -154,7 +154,8 @@ void SkillSelectionSystem::ShowSkillSelection(SkillSelectionRequest request) {
         request_.onAllSelected && request_.isCancelable && DragonSkillRuntime::TryConsumeGreatHaulForChest();
     currentMultiSelectionLimit =
         takesSeveral ? std::min(optionCount, kGreatHaulChoices + extraOptionCount_) : 0;
-    skipButton->Object().SetActive(request_.isCancelable && !takesSeveral);
+    skipButton->Object().SetActive((request_.isCancelable && !takesSeveral) || request_.canBeLeft);
+    if (SceneObject* pay = skipButton->Object().FindChild("CoinTip")) pay->SetActive(!request_.canBeLeft);
     if (nextPageButton)
         nextPageButton->Object().SetActive(request_.options.size() > mainSkillOptionSlots.size());
     ShowTitle();
@@ -197,9 +198,9 @@ void SkillSelectionSystem::OnCardsSplit(std::int32_t presentation) {
     SetSelectionInputGateLocked(true);
     mainHideToggleState.PlayToggleEntrance();
     if (mainModule->IsActive())
-        telemetryChoice =
-            GameTelemetry::PresentSkills(request_.options, std::max(currentMultiSelectionLimit, 1),
-                                         request_.isCancelable && !IsMultipleChoice());
+        telemetryChoice = GameTelemetry::PresentSkills(
+            request_.options, std::max(currentMultiSelectionLimit, 1),
+            (request_.isCancelable && !IsMultipleChoice()) || request_.canBeLeft);
 }
 
 void SkillSelectionSystem::ShowNextPage() {
@@ -349,10 +350,10 @@ void SkillSelectionSystem::ConfirmSkillSelection() {
 void SkillSelectionSystem::SkipSkillSelection() {
     if (request_.options.empty()) return;
     ClearChoice();
-    const auto onSelected = Close("skip").onSelected;
-    if (CoinManager* coins = CoinManager::TryGetExisting())
+    const SkillSelectionRequest skipped = Close("skip");
+    if (CoinManager* coins = skipped.canBeLeft ? nullptr : CoinManager::TryGetExisting())
         coins->GetCoinWithAnimation(skipButton->Transform().Position(), kCoinsForSkipping);
-    if (onSelected) onSelected(nullptr);
+    if (skipped.onSelected) skipped.onSelected(nullptr);
 }
 
 void SkillSelectionSystem::CancelSkillSelection() {

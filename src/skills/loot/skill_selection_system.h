@@ -30,6 +30,8 @@ struct SkillSelectionRequest {
     std::function<void(SkillDataSO*)> onSelected;
     // Offers of skills may be skipped, those of tokens may not.
     bool isCancelable = true;
+    // What the player has asked for himself he may leave again, which pays nothing.
+    bool canBeLeft = false;
     // A reroll draws from these two.
     std::optional<LootChestSeedContext> seedContext;
     std::vector<float> rarities;
