@@ -50,6 +50,8 @@ public:
     void SetUseTimes(std::int32_t uses);
     virtual std::int32_t UseTimesMax() const;
     bool CanExecute() const { return CheckCanExecute(); }
+    // It lets the skills of the same press reach further, so it is cast before them.
+    virtual bool HelpsOthersToReach() const { return false; }
     // A cast costs more coins than the player has.
     virtual bool IsTooDear() const { return false; }
     virtual void UpdateCooldown();

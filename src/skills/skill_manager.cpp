@@ -341,10 +341,10 @@ void SkillManager::TryExecuteManualSkill() {
     };
     if (!isSilenced && std::erase_if(skills, isBurst) > 0 && std::ranges::none_of(skills, &Skill::CanExecute))
         return;
-    if (isSilenced || std::ranges::none_of(skills, &Skill::CanExecute))
-        PlayCoolingSound();
-    else
-        CastReadySkills(skills);
+    if (isSilenced || std::ranges::none_of(skills, &Skill::CanExecute)) return PlayCoolingSound();
+    // Whatever the player took first.
+    std::ranges::stable_partition(skills, &Skill::HelpsOthersToReach);
+    CastReadySkills(skills);
 }
 
 void SkillManager::CastReadySkills(const SkillList& skills) {

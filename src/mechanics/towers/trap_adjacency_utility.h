@@ -10,12 +10,14 @@
 
 namespace game {
 
+class FieldItem;
 class TowerBase;
 
-// What traps ask about their neighbours.
+// What is a trap, and what traps ask about their neighbours.
 struct TrapAdjacencyUtility {
     static constexpr EItemTag MechanicalFallbackTags[] = {EItemTag::Energy, EItemTag::Heavy, EItemTag::Laser};
 
+    static bool IsTrap(const FieldItem* item);
     static bool IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id);
     static std::int32_t CountAdjacentMechanicalItems(const TowerBase* tower);
     // The living ones; the tower itself comes first.

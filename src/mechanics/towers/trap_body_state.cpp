@@ -19,6 +19,11 @@ namespace game {
 
 // ---- neighbours
 
+bool TrapAdjacencyUtility::IsTrap(const FieldItem* item) {
+    return dynamic_cast<const TowerBase*>(item) &&
+           TrapTowerConfiguration::Table().TryFindRow(item->ContentId(), 0);
+}
+
 bool TrapAdjacencyUtility::IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id) {
     constexpr std::string_view kMechanicalGenes[] = {"P_BrokenChip", "P_MeltdownCore", "P_OverheatedEngine",
                                                      "P_ChainedDetonator", "P_MartyrsGear"};

@@ -149,6 +149,7 @@ REGISTER_SKILL(Skill_Feather);
 class Skill_InvisibleHand : public ActiveSkill {
 public:
     using ActiveSkill::ActiveSkill;
+    bool HelpsOthersToReach() const override { return true; }
     using ActiveSkill::Execute;
     void Execute() override {
         if (!CheckCanExecute()) return;

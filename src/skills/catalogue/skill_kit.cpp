@@ -16,6 +16,7 @@
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/grid_adjacency_rules.h"
+#include "mechanics/towers/trap_adjacency_utility.h"
 #include "mechanics/weight/weight_manager.h"
 #include "meta/achievement_events.h"
 #include "run/modes/survivor_weapon_slot.h"
@@ -183,14 +184,15 @@ std::vector<Ref<FieldItem>> PlacedItems() {
     return items;
 }
 
-// Nearest first, since some skills act on one item alone, and she chooses it by where she stands. A gun in
-// her hands would always win, so it comes last.
+// Nearest first, since some skills act on one item alone, and she chooses it by where she stands. A trap
+// under her feet or a gun in her hands would always win, so they come last.
 std::vector<Ref<FieldItem>> TouchedItems() {
     std::vector<Ref<FieldItem>> items = *TouchSnapshot();
     const PlayerController* player = Helpers::MainPlayer();
     if (player && items.size() > 1)
         std::ranges::stable_sort(items, {}, [center = player->TouchCenter()](const Ref<FieldItem>& item) {
-            return std::pair(SurvivorWeaponSlot::IsHeld(&item->Object()), DistanceToCells(*item, center));
+            return std::tuple(SurvivorWeaponSlot::IsHeld(&item->Object()),
+                              TrapAdjacencyUtility::IsTrap(item.Get()), DistanceToCells(*item, center));
         });
     return items;
 }

@@ -10,6 +10,7 @@
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/towers/sheep_identity.h"
 #include "mechanics/towers/sheep_runtime_integration_service.h"
+#include "mechanics/towers/trap_adjacency_utility.h"
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/audio/clips/clip_audio_manager.h"
@@ -68,7 +69,8 @@ public:
     void Execute() override {
         if (!CheckCanExecute()) return;
         for (const Ref<TowerBase>& tower : TouchedWeapons()) {
-            if (!tower->UnitState() ||
+            // With 1 health a trap would never strike again.
+            if (TrapAdjacencyUtility::IsTrap(tower.Get()) || !tower->UnitState() ||
                 tower->UnitState()->GetProgress(UnitProgressKind::CursedBladeUsed) != 0)
                 continue;
             tower->UnitState()->SetProgress(UnitProgressKind::CursedBladeUsed, 1);
@@ -265,7 +267,8 @@ private:
         if (storedArmor > 0) GameLog::LogFormat("[Skill_MagneticJar] Absorbed {0} armor", storedArmor);
         return storedArmor > 0;
     }
-    // Towers come before genes; among them, the one with the least armor.
+    // Towers come before genes; among them, the one with the least armor. Nothing harms a trap, so it needs
+    // none.
     bool TryRelease() {
         const std::vector<Ref<FieldItem>> touched = TouchedWithoutDragon();
         if (touched.empty()) return false;
@@ -274,7 +277,7 @@ private:
                                               : "[Skill_MagneticJar] Gene Name: {0}, Armor: {1}",
                                item->Object().Name(), item->Armor());
         FieldItem& receiver = **std::ranges::min_element(touched, {}, [](const Ref<FieldItem>& item) {
-            return std::pair(!IsTower(*item), item->Armor());
+            return std::tuple(TrapAdjacencyUtility::IsTrap(item.Get()), !IsTower(*item), item->Armor());
         });
         GameLog::LogFormat(IsTower(receiver) ? "[Skill_MagneticJar] Released {0} armor to tower {1}"
                                              : "[Skill_MagneticJar] Released {0} armor to gene {1}",
