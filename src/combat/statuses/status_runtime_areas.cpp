@@ -9,6 +9,7 @@
 #include "field/bullets/explosion.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
+#include "run/loop/level_manager.h"
 
 // The frozen fog, which an enemy's death or a shot's end releases. Its area is only its picture; whom it
 // freezes is decided here, at once.
@@ -23,6 +24,8 @@ void SpawnFrozenFogVisual(SceneObject& fog, Vector3 position, const Explosion& b
     info.damageType = DamageType::Ice;
     info.standPoint = UnitStandPoint::Gun;
     info.speed = 0;
+    // The gun may have been destroyed since. A picture must come from somebody, and this one hurts nobody.
+    if (LevelManager* level = source ? nullptr : LevelManager::TryGetExisting()) source = &level->Object();
     if (!BulletRuntimeSpawnUtility::SpawnAreaBullet({.objectTemplate = &fog,
                                                      .info = &info,
                                                      .sourceObject = source,

@@ -110,9 +110,10 @@ TEST_F(WhoTouchesWhom, WhoLeansOnThePrincessSoonWalksRoundHer) {
 }
 
 // The doll lies at her feet, so only enemies are stopped by it.
-TEST_F(WhoTouchesWhom, ADroppedTrashCanStopsHerAndTheDecoyDollOnlyEnemies) {
-    for (const auto& [skill, name, isPassedByHer] : {std::tuple{"S_TrashCan", "TrashBin(Clone)", false},
-                                                     {"S_DecoyDoll", "Skill_DecoyDoll_Runtime", true}}) {
+// In a dead end she would otherwise be shut in by her own can.
+TEST_F(WhoTouchesWhom, ADroppedTrashCanAndTheDecoyDollStopOnlyEnemies) {
+    for (const auto& [skill, name] :
+         {std::pair{"S_TrashCan", "TrashBin(Clone)"}, {"S_DecoyDoll", "Skill_DecoyDoll_Runtime"}}) {
         StartOnOpenBoard(*this);
         GrantSkill(*this, skill);
         StartQuietFight(*this);
@@ -120,7 +121,7 @@ TEST_F(WhoTouchesWhom, ADroppedTrashCanStopsHerAndTheDecoyDollOnlyEnemies) {
         PressKey(key::kSpace);
         Run(0.5);
         const Vector2 place = Find(name).Transform().Position().XY();
-        EXPECT_EQ(SheWalksOnto(place), isPassedByHer) << skill;
+        EXPECT_TRUE(SheWalksOnto(place)) << skill;
         EXPECT_FALSE(EnemyIsPushedOnto(place)) << skill;
     }
 }
