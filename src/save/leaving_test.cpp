@@ -250,7 +250,7 @@ TEST_F(Leaving, TheQuestionTellsWhatIsUndone) {
     }
 }
 
-TEST_F(Leaving, AVictorysCrystalsAreSafeBeforeItsWindowIsLeft) {
+TEST_F(Leaving, AVictoryIsSafeBeforeItsWindowIsLeftAndSoAreItsCrystals) {
     StartAtFirstShop(*this);
     const auto stored = [] { return Saves().TryReadMainSaveSnapshot()->CurrencyBalance(); };
     LevelManager::Instance()->SkipRound(LevelManager::Instance()->MaxRound() - 1);
@@ -262,8 +262,16 @@ TEST_F(Leaving, AVictorysCrystalsAreSafeBeforeItsWindowIsLeft) {
     Quit();
     StartAtTitle(*this);
     EXPECT_EQ(stored(), 60);
-    // Nothing is paid a second time, whether the fight is played again or the run given up.
+    // Nobody has to win the last fight twice: the run goes on without end.
     ContinueFromTitle(*this);
+    WaitForState(*this, LevelState::Loot);
+    EXPECT_TRUE(LevelManager::Instance()->IsEndlessMode());
+    Run(1);
+    PlayToNextShop(*this);
+    WaitForShop(*this);
+    EXPECT_EQ(LevelManager::Instance()->Round(), 12);
+    EXPECT_EQ(CurrencyManager::Instance()->Currency(), 60);
+    // Nothing is paid a second time when the run is given up.
     StartAtTitle(*this);
     Click(Find("Entries/Start"));
     Run(0.5);

@@ -231,11 +231,14 @@ private:
 
     void CaptureLevelState() {
         const LevelState state = Level().State();
-        if (state == LevelState::Standby || state == LevelState::Combat || state == LevelState::Settlement)
+        const bool isWon = Level().CanContinueToEndlessMode();
+        if (state == LevelState::Standby || state == LevelState::Combat ||
+            (state == LevelState::Settlement && !isWon))
             return;
         draft_.SetCurrentLevelState(EnumName(state));
-        if (state != LevelState::Loot) return;
+        if (state != LevelState::Loot && !isWon) return;
         draft_.SetLootPosition(RequiredInScene(Level().WaveManager(), "WaveManager").LastSpawnPosition());
+        if (isWon) return;
         if (const SkillUIManager* loot = SkillUIManager::TryGetExisting()) {
             draft_.SetLootChests(loot->ExportUnopenedLootChestSaveData());
             draft_.SetLootChestSequence(loot->ExportNextLootChestSequence());

@@ -407,6 +407,9 @@ private:
         if (!TryParseEnum(saved_.CurrentLevelState(), state)) return;
         if (ShopController* shop = ShopController::TryGetExisting(); shop && state != LevelState::Shop)
             shop->ExitShop();
+        if (state == LevelState::Settlement)
+            return RequiredInScene(level_.WaveManager(), "WaveManager")
+                .SetSpawnPosition(saved_.LootPosition());
         if (level_.State() != state) {
             GameLog::LogInfo("[SaveManager] 恢复状态 -> " + saved_.CurrentLevelState());
             if (state == LevelState::Loot) PrepareLoot();
@@ -536,6 +539,9 @@ void SaveManager::FinishRestore(const RunCheckpointData& checkpoint, const std::
         HaltRun(*this);
     } else {
         currentRun_ = checkpoint;
+        // Its loot is no part of the checkpoint.
+        if (checkpoint.CurrentLevelState() == EnumName(LevelState::Settlement))
+            LevelManager::Instance()->ContinueWonRun();
     }
     GameTelemetry::RestoreFinished(checkpoint.RunId(), TelemetryOf(checkpoint), !failure);
 }

@@ -255,7 +255,8 @@ private:
         const RunDifficultyState* difficulty = run.DifficultyState();
         Require(difficulty && difficulty->RunSnapshot && difficulty->RandomState.RootSeed != 0,
                 "对局难度或随机状态损坏。");
-        const IdList calmStates{"Shop", "Loot", "OpenChunk", "EnemyEnhance", "Event"};
+        // Of the settlements only that of a victory is saved, after which the run may go on.
+        const IdList calmStates{"Shop", "Loot", "OpenChunk", "EnemyEnhance", "Event", "Settlement"};
         Require(ListHolds(&calmStates, run.CurrentLevelState()), "对局阶段缺失或不允许恢复。");
     }
 

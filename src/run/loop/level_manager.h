@@ -118,6 +118,8 @@ public:
     bool TrySettleRunResult();
     bool CanContinueToEndlessMode() const;
     void ContinueToEndlessMode();
+    // The same for a run that was won before it was saved: the program was closed in the victory's window.
+    void ContinueWonRun();
     void ResetSettlementPhase();
 
     void OnCreate() override;

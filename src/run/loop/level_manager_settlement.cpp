@@ -183,6 +183,9 @@ void LevelManager::EnterSettlement(SettlementResult result, std::int32_t version
         CreditVictory();
     if (!IsCurrentSettlement(result, version)) return;
     (result == SettlementResult::Victory ? OnVictory : OnDefeat).RaiseLogged();
+    // Or whoever closes the program now would have to win the last fight again.
+    SaveManager* saves = SaveManager::TryGetExisting();
+    if (CanContinueToEndlessMode() && saves && saves->SaveLevel()) saves->SaveAutoSave();
 }
 
 void LevelManager::CancelSettlementTransition() {
@@ -232,6 +235,11 @@ bool LevelManager::CanContinueToEndlessMode() const {
 
 void LevelManager::ContinueToEndlessMode() {
     if (!CanContinueToEndlessMode()) return;
+    ContinueWonRun();
+    OnEndlessContinuationStarted.Raise();
+}
+
+void LevelManager::ContinueWonRun() {
     endlessLevelManager_->EnableEndlessMode();
     if (auto* flags = EnemyEnhanceProgressSystem::TryGetExisting()) flags->RebuildFlagsForCurrentRound();
     ResetSettlementPhase();
@@ -243,7 +251,6 @@ void LevelManager::ContinueToEndlessMode() {
     if (auto* weapons = WeaponManager::TryGetExisting()) weapons->EquipWeaponSkills();
     SwitchState(LevelState::Loot);
     GameTelemetry::Milestone("entered_endless");
-    OnEndlessContinuationStarted.Raise();
 }
 
 }  // namespace game
