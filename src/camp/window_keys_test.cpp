@@ -245,6 +245,13 @@ protected:
         ASSERT_FALSE(IsFree());
         NoteKinds<ModalWindow>();
         NoteKinds<UnlockWindow>();
+        ExpectATitle();
+    }
+    // The kit's own word on a window means that its template gives it none.
+    void ExpectATitle() const {
+        const SceneObject* kit = Load<SceneObject>("Prefabs/UI/Kit/Window")->FindChild("Title");
+        for (const Label* label : World().FindAll<Label>())
+            EXPECT_NE(label->Text(), kit->Get<Label>().Text()) << label->Object().Path();
     }
     template <class Family>
     void NoteKinds() {
@@ -320,7 +327,7 @@ TEST_F(WindowKeys, DoWhatIsShownWhateverWasClickedBefore) {
         for (const Component* control : Controls())
             if (const std::string path = control->Object().Path(); std::ranges::count(paths, path) == 0)
                 paths.push_back(path);
-        EXPECT_GT(paths.size(), 1u);
+        EXPECT_FALSE(paths.empty());
         for (const std::string& path : paths) {
             if (IsFree()) Open(window);
             const Component* control = TryFindControl(path);

@@ -1,6 +1,7 @@
 #include "core/language/localization_kit.h"
 #include "engine/base/test_mode.h"
 #include "engine/language/language.h"
+#include "engine/registry/type_info.h"
 #include "engine/render/light.h"
 #include "engine/render/occluder.h"
 #include "engine/render/sprite_renderer.h"
@@ -168,16 +169,34 @@ TEST_F(Maps, ALandAndItsTilesAreTheSameAfterContinuing) {
     }
 }
 
-TEST_F(Maps, EveryKindOfTilesIsNamedInBothLanguages) {
-    StartAtFirstShop(*this);
+// Nothing lists the kinds but their registration.
+TEST_F(Maps, EveryKindOfTilesIsSeenOnItsLandAndHasItsWords) {
+    StartOnOpenBoard(*this);
     const auto kinds = Find<GameplayMapThemeController>().Object().GetAll<SpecialTerrainTiles>();
     EXPECT_GE(kinds.size(), 3u);
-    for (const SpecialTerrainTiles* kind : kinds)
+    for (const SpecialTerrainTiles* kind : kinds) {
+        SCOPED_TRACE(kind->TooltipKey());
+        GoTo(kind->MapId());
+        int seen = 0;
+        for (const Ref<GridTile>& tile : Board().gridTiles) {
+            if (SpecialTerrainTiles::TryFind(*tile) != kind) continue;
+            const auto pictures = tile->SR()->Object().GetAllBelow<SpriteRenderer>();
+            seen += std::ranges::any_of(
+                pictures, [&](const SpriteRenderer* it) { return it->Sprite() != tile->SR()->Sprite(); });
+        }
+        EXPECT_EQ(seen, kind->RequiredTileCount());
         for (const Locale& locale : Language::Shared().Locales())
             for (const char* part : {"_Name", "_Desc"}) {
                 const std::string key = std::string(kind->TooltipKey()) + part;
                 EXPECT_NE(LocalizationKit::GetLocalizedText("Grid", key, &locale), key) << locale.code;
             }
+    }
+    for (const TypeInfo* type : TypeInfo::All()) {
+        if (!type->Component() || type->IsAbstract() || type->IsA<SpecialTerrainTiles>()) continue;
+        const auto made = type->Create<Component>();
+        EXPECT_FALSE(dynamic_cast<const SpecialTerrainTiles*>(made.get()))
+            << type->Name() << " is registered without .Base<SpecialTerrainTiles>().";
+    }
 }
 
 // They stand some four tiles above the uppermost row, and trees hide who is behind them.
