@@ -5,8 +5,10 @@
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
 #include "core/vocabulary/link_effect_target_mask.h"
+#include "economy/coin_manager.h"
 #include "engine/base/format.h"
 #include "engine/content/assets.h"
+#include "engine/scene/world.h"
 #include "run/waves/enemy_spawn_data.h"
 
 namespace game {
@@ -18,10 +20,12 @@ constexpr double kLowestPrice = 2;
 class RecordValueCheck {
 public:
     std::vector<std::string> Run() {
+        World world;
+        fullPurse_ = world.Create("Coins").Add<CoinManager>().coinRange.y;
         for (const Ref<TowerDataSO>& tower : LoadAll<TowerDataSO>("SO/Towers")) CheckTower(*tower);
         for (const Ref<GeneDataSO>& gene : LoadAll<GeneDataSO>("SO/Genes")) {
             WantAtLeast(*gene, "Hp", gene->Hp, 1);
-            if (gene->CanSell) WantAtLeast(*gene, "BuyCost", gene->BuyCost, kLowestPrice);
+            CheckPrice(*gene, gene->CanSell, gene->BuyCost);
         }
         for (const Ref<ObstacleDataSO>& obstacle : LoadAll<ObstacleDataSO>("SO/Obstacles"))
             WantAtLeast(*obstacle, "Hp", obstacle->Hp, 1);
@@ -43,7 +47,7 @@ private:
         WantAtLeast(tower, "Atk", tower.Atk, 0);
         WantAtLeast(tower, "ClipCapacity", tower.ClipCapacity, 1);
         WantAtLeast(tower, "LoadDuration", tower.LoadDuration, 0);
-        if (tower.CanSell) WantAtLeast(tower, "BuyCost", tower.BuyCost, kLowestPrice);
+        CheckPrice(tower, tower.CanSell, tower.BuyCost);
         if (tower.IsGun() && tower.AttackSpeed <= 0)
             Report(tower, "'AttackSpeed' must be above 0: the gun never fires");
 
@@ -56,6 +60,13 @@ private:
                                  tower.LinkEffectTargetMask));
     }
 
+    void CheckPrice(const DataAsset& record, bool isSold, std::int32_t price) {
+        if (!isSold) return;
+        WantAtLeast(record, "BuyCost", price, kLowestPrice);
+        if (price > fullPurse_)
+            Report(record, Format("'BuyCost' is {0}, but a purse holds {1} coins", price, fullPurse_));
+    }
+
     void WantAtLeast(const DataAsset& record, std::string_view field, double value, double least) {
         if (value < least)
             Report(record, Format("'{0}' is {1}, and must be at least {2}", field, value, least));
@@ -64,6 +75,7 @@ private:
         faults_.push_back(record.AssetPath() + ".json: " + fault);
     }
 
+    std::int32_t fullPurse_ = 0;
     std::vector<std::string> faults_;
 };
 

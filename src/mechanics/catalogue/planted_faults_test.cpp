@@ -104,6 +104,8 @@ constexpr PlantedFault kFaults[] = {
     // Numbers that can't be.
     {"SO/Towers/T_Pistol", "\"Hp\": ", "\"Hp\": -", "T_Pistol.json:5:3: 'Hp' is -20, and must be at least 1"},
     {"SO/Towers/T_ArcPrism", "\"BuyCost\": ", "\"BuyCost\": -", "T_ArcPrism.json: 'BuyCost' is -"},
+    {"SO/Towers/T_VerdantArray", "\"BuyCost\": ", "\"BuyCost\": 9",
+     "'BuyCost' is 922, but a purse holds 99 coins"},
     {"SO/Towers/T_AK47", "\"AttackSpeed\": ", "\"AttackSpeed\": -",
      "T_AK47.json: 'AttackSpeed' must be above 0"},
     {"SO/EnemySpawn/Waves/Wave_05", "\"Count\": ", "\"Count\": -", "Wave_05.json: '"},
