@@ -54,6 +54,13 @@ Camera* CameraController::GameplayCamera() {
     return world ? world->Module<Cameras>().Main() : nullptr;
 }
 
+float CameraController::MarkScale() {
+    const CameraController* rig = TryGetExisting();
+    if (!rig || !rig->MainCamera || !rig->shopCamera) return 1;
+    return std::max(1.0f,
+                    rig->MainCamera->halfHeight / rig->GetCurrentMappedOrthoSize(rig->shopCamera.Get()));
+}
+
 void CameraController::OnCreate() {
     Singleton::OnCreate();
     World().Module<CameraImpulses>().ignoresTimeScale = true;

@@ -44,6 +44,9 @@ public:
 
     // The rig's camera, or else the scene's main one; null without either.
     static Camera* GameplayCamera();
+    // Numbers, bars and badges on the field were drawn for the shop's picture. In one that shows more of the
+    // field they grow by this, or nobody could read them.
+    static float MarkScale();
 
     void SwitchToStandbyCamera();
     void SwitchToCombatCamera();

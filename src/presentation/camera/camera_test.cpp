@@ -20,6 +20,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
+#include "ui/hud/item_status_bar_view.h"
 
 namespace game {
 namespace {
@@ -208,6 +209,23 @@ TEST_F(CameraRig, OfAFightOnBothSidesTheBossIsShownAndInLaterRoundsAll) {
         EXPECT_TRUE(IsShown(boss.Transform().Position().XY()));
         EXPECT_EQ(IsShown(archer.Transform().Position().XY()), round == 12);
     }
+}
+
+// The last rounds are seen from far above, but what one must read there is no smaller than in the shop.
+TEST_F(CameraRig, BarsAndBadgesCanBeReadInTheFarPicture) {
+    StartOnOpenBoard(*this);
+    TowerBase& wall = PutTower(*this, "T_SapphireWall", {6, 7});
+    LevelManager::Instance()->SetRound(11);
+    Run(2);
+    const SceneObject& bar = wall.Object().TryGetBelow<ItemStatusBarView>()->hpBackground->Object();
+    const float inShop = PixelsOf(bar).height;
+    StartQuietFight(*this);
+    Run(2);
+    Hurt(wall, 1);
+    Run(0.2);
+    EXPECT_GT(Rig().MainCamera->halfHeight, 8);
+    EXPECT_NEAR(PixelsOf(bar).height, inShop, 0.1f);
+    EXPECT_GT(inShop, 8);
 }
 
 // Whoever walks into a corner stays in sight, with as many skills as there is room for.

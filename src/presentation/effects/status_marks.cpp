@@ -16,6 +16,7 @@
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
+#include "presentation/camera/camera_controller.h"
 #include "run/modes/difficulty_manager.h"
 #include "run/waves/spawn_manager.h"
 
@@ -165,7 +166,7 @@ void StatusMarks::OnLateUpdate() {
         }
         ShowRows(units->TowerList(), *world, itemScale, onItem);
         ShowRows(units->GeneList(), *world, itemScale, onItem);
-        ShowRows(units->EnemyList(), *world, 1, [&](const EnemyBase& enemy) {
+        ShowRows(units->EnemyList(), *world, CameraController::MarkScale(), [&](const EnemyBase& enemy) {
             const float size = enemy.BodyRoot() ? enemy.BodyRoot()->LocalScale().y : 1;
             return LightBody2D::SeenPosition(enemy.Object()).XY() + enemyOffset * size;
         });

@@ -12,6 +12,7 @@
 #include "field/entities/base_register.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "presentation/camera/camera_controller.h"
 #include "presentation/floating_text/mesh_floating_text_renderer.h"
 
 #include <limits>
@@ -386,14 +387,17 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
         return;
     }
     const float platformScale = Platform::IsMobile() ? std::max(1.0f, mobileTextScale) : 1;
+    const float markScale = CameraController::MarkScale();
     const Gradient* configured = config.ColorGradient ? &*config.ColorGradient : nullptr;
-    FloatingTextSpawn spawn{.position = {FiniteOr(position.x, 0), FiniteOr(position.y, 0), kTextDepth},
-                            .scaleMultiplier = ResolveSpawnIntensity(config, intensity) * platformScale,
-                            .lifetime = PositiveOrOne(config.LifeTime),
-                            .colorGradient = look.color ? look.color : configured,
-                            .font = font,
-                            .type = type,
-                            .isOverInterface = look.isOverInterface};
+    FloatingTextSpawn spawn{
+        .position = {FiniteOr(position.x, 0), FiniteOr(position.y, 0), kTextDepth},
+        .scaleMultiplier = ResolveSpawnIntensity(config, intensity) * platformScale * markScale,
+        .spread = markScale,
+        .lifetime = PositiveOrOne(config.LifeTime),
+        .colorGradient = look.color ? look.color : configured,
+        .font = font,
+        .type = type,
+        .isOverInterface = look.isOverInterface};
     const bool isStatChange = type == Type::StatBuffChanged || type == Type::StatDebuffChanged;
     // The player reads no faster in a faster game.
     const float pace = isStatChange ? std::max(1.0f, Clock().TimeScale()) : 1;

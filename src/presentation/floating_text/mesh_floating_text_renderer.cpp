@@ -418,19 +418,19 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
         Vector2{instance.center.x, kLetterHeight / 2 * baseFontSize * PerspectiveTextScale} *
         (instance.scaleMultiplier * remapScaleOne);
 
-    const float aside = random.Range(spawnOffsetMin.x, spawnOffsetMax.x),
-                lift = random.Range(spawnOffsetMin.y, spawnOffsetMax.y);
+    const Vector3 least = spawnOffsetMin * spawn.spread, most = spawnOffsetMax * spawn.spread;
+    const float aside = random.Range(least.x, most.x), lift = random.Range(least.y, most.y);
     instance.startPosition = spawn.position;
     instance.startPosition.z += random.Range(spawnOffsetMin.z, spawnOffsetMax.z);
     // Of the place that was drawn and its mirror images, the one with the fewest other texts.
-    float least = std::numeric_limits<float>::max();
-    for (const float x : {aside, spawnOffsetMin.x + spawnOffsetMax.x - aside})
-        for (const float y : {lift, spawnOffsetMin.y + spawnOffsetMax.y - lift}) {
-            if (least <= 0) break;
+    float leastOverlap = std::numeric_limits<float>::max();
+    for (const float x : {aside, least.x + most.x - aside})
+        for (const float y : {lift, least.y + most.y - lift}) {
+            if (leastOverlap <= 0) break;
             const Vector2 start = spawn.position.XY() + Vector2{x, spawn.keepsItsLine ? 0 : y};
             const float overlap = state_->OverlapAt(start, instance.halfExtent);
-            if (overlap >= least) continue;
-            least = overlap;
+            if (overlap >= leastOverlap) continue;
+            leastOverlap = overlap;
             instance.startPosition = {start.x, start.y, instance.startPosition.z};
         }
     state_->activeTexts.push_back(instance);

@@ -17,6 +17,8 @@ namespace game {
 struct FloatingTextSpawn {
     Vector3 position;
     float scaleMultiplier = 1;
+    // Larger texts are scattered farther, or they would lie on each other.
+    float spread = 1;
     float lifetime = 1;
     // Words stand still for so long in the middle of their life, to be read.
     float readingSeconds = 0;

@@ -11,6 +11,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/mouse_input_manager.h"
+#include "presentation/camera/camera_controller.h"
 #include "run/loop/level_manager.h"
 #include "ui/hud/item_status_bar_layout_calculator.h"
 #include "ui/hud/item_status_bar_target.h"
@@ -155,10 +156,20 @@ void ItemStatusBarView::OnUpdate() {
     if (engine::Transform* canvas = Transform().Parent(); canvas && canvas->Rotation().w <= kUprightEnough)
         canvas->SetRotation(Quaternion::Identity());
     if (std::exchange(armorRefreshPending_, false)) UpdateArmor();
+    FitPicture();
     AnimateHp();
     AnimateArmor();
     damageDisplayController_.Refresh(false);
     RefreshWarningState();
+}
+
+void ItemStatusBarView::FitPicture() {
+    const float scale = CameraController::MarkScale();
+    if (std::exchange(pictureScale_, scale) == scale) return;
+    // The bars are as long as the unit is wide.
+    for (Image* bar : {hpForeground.Get(), hpBackground.Get()})
+        if (bar) bar->Transform().SetLocalScale({1, scale, 1});
+    if (armorRoot) armorRoot->Transform().SetLocalScale({scale, scale, 1});
 }
 
 void ItemStatusBarView::SyncCurrentState() {

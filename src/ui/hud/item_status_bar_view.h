@@ -56,6 +56,8 @@ private:
     void HandleDamaged();
     void HandleDead();
 
+    // What is small grows where the picture shows much of the field.
+    void FitPicture();
     float HpShare() const;
     void SetHpVisible(bool isVisible);
     void AnimateHp();
@@ -88,6 +90,7 @@ private:
     bool armorUIShown_ = false;
     bool armorRefreshPending_ = false;
     bool isTowerHovered_ = false;
+    float pictureScale_ = 1;
 };
 
 }  // namespace game
