@@ -53,12 +53,9 @@ constexpr float kHalfFighter = 0.3f;
 struct Fighter {
     Vector2 place;
     float weight;
-    // Whoever is out of sight by less than this still counts a little, and so draws the picture to himself.
-    float fringe;
 };
 
 void FindFighters(std::vector<Fighter>& fighters, float fightingDistance, float bossWeight) {
-    constexpr float kFringe = 1, kBossFringe = 2;
     const ScratchList<Vector2> units;
     for (const Ref<TowerBase>& tower : SpawnManager::Instance()->TowerList())
         if (tower && !tower->IsDead()) units->push_back(tower->Transform().Position().XY());
@@ -67,9 +64,9 @@ void FindFighters(std::vector<Fighter>& fighters, float fightingDistance, float 
         const Vector2 place = enemy->Transform().Position().XY();
         const auto isNear = [&](Vector2 unit) { return Distance(unit, place) < fightingDistance; };
         if (enemy->Data() && enemy->Data()->IsBoss)
-            fighters.push_back({place, bossWeight, kBossFringe});
+            fighters.push_back({place, bossWeight});
         else if (std::ranges::any_of(units, isNear))
-            fighters.push_back({place, 1, kFringe});
+            fighters.push_back({place, 1});
     }
 }
 
@@ -178,7 +175,7 @@ void FightFraming::LookForFights(const View& view, Vector2 princess) {
     FindFighters(*fighters, fightingDistance, bossWeight);
     const auto seenFrom = [&](Vector2 middle) {
         float seen = 0;
-        for (const auto& [place, weight, fringe] : fighters) {
+        for (const auto& [place, weight] : fighters) {
             const Vector2 offset = place - middle;
             float depth =
                 std::min(view.halfSize.x - std::abs(offset.x), view.halfSize.y - std::abs(offset.y)) -
@@ -186,7 +183,8 @@ void FightFraming::LookForFights(const View& view, Vector2 princess) {
             for (const Rect& cover : covers_)
                 depth = std::min(depth,
                                  -DepthIn(cover, offset / view.halfSize.y) * view.halfSize.y - kHalfFighter);
-            seen += weight * Clamp01(1 + depth / fringe);
+            // Whoever is less than a tile out of sight counts a little, and so draws the picture to himself.
+            seen += weight * Clamp01(1 + depth);
         }
         return seen;
     };

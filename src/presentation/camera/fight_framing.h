@@ -21,7 +21,7 @@ public:
     // An enemy as near as this to a unit is fighting it, or soon will be. Archers stand some 4 tiles off.
     float fightingDistance = 5;
     // A boss counts as so many enemies, wherever he is.
-    float bossWeight = 10;
+    float bossWeight = 20;
     // Between whoever is shown and the edge of the picture.
     float enemyMargin = 0.8f, princessMargin = 2.3f;
     // Sideways, and up or down: the land that she always sees ahead of her.
