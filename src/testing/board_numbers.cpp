@@ -7,8 +7,6 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/format.h"
-#include "engine/base/random.h"
-#include "engine/base/scope_exit.h"
 #include "engine/registry/values.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
@@ -82,11 +80,8 @@ std::string DescribeShotRule(const LinkedProjectileContribution& rule) {
 // What the next shot would do, whoever adds to it: genes, crowns, charged orbs, skills ….
 void ReadNextShot(TowerBase& tower, UnitNumbers& numbers) {
     if (!tower.attackSolver || tower.IsBasement()) return;
-    // Some rules are rolled for while a shot is put together.
-    const ScopeExit restore([dice = std::exchange(Random::Shared(), Random(1))] { Random::Shared() = dice; });
-    BulletInfo info = tower.GetBulletInfo();
     BulletRuntimeSpawnCapture shot;
-    BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, &tower, nullptr, nullptr, false, shot);
+    BulletRuntimeSpawnCaptureBuilder::Ask(tower, shot);
     Parts parts;
     for (const ProjectileHitRuleSpec& rule : shot.HitRules)
         parts.Add(Format("rule {0}: {1:0.###} {2:0.###} {3:0.###} {4}", static_cast<int>(rule.Type),

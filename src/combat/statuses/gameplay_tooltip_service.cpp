@@ -7,16 +7,17 @@
 #include "combat/content/genes/gene_definition.h"
 #include "combat/content/genes/gene_rules.h"
 #include "combat/content/rules/lifesteal_stack_limit.h"
-#include "combat/content/towers/tower_mechanism_definition.h"
-#include "combat/session/gameplay_entity_map.h"
-#include "combat/statuses/poison_runtime_service.h"
 #include "combat/statuses/projectile_status_service.h"
 #include "combat/statuses/status_session.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/numbers.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
+#include "field/bullets/hit_rules.h"
+#include "field/bullets/projectile_runtime_service.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/genes/economy_charge_service.h"
 #include "mechanics/genes/mana_runtime_service.h"
@@ -30,7 +31,6 @@
 #include "seeds/seed_manager.h"
 #include "skills/catalogue/global_bonus_skills.h"
 #include "skills/services/camp_food_service.h"
-#include "skills/services/passive_skill_projectile_service.h"
 
 namespace game {
 namespace {
@@ -65,13 +65,6 @@ const LinkedProjectileRule* FindRule(const LinkedProjectileRuleSet* rules, RuleK
     for (std::int32_t i = 0; rules && i < rules->count; ++i)
         if (rules->Get(i).kind == kind) return &rules->Get(i);
     return nullptr;
-}
-
-// They come with each hit, beside the rules of its shots.
-std::int32_t WoundsOfManaMechanic(const TowerBase& tower) {
-    TowerMechanismDefinition own;
-    TowerMechanismDefinition::TryParse(tower.ContentId(), tower.Data()->MechParams, own);
-    return own.manaMechanic ? own.manaMechanic->woundStack : 0;
 }
 
 void AddBonusNumbers(GameplayTooltipSnapshot& snapshot, const AttributeContributionSet& bonuses) {
@@ -112,56 +105,69 @@ float ReadDynamicGeneNumber(const GeneDefinition& definition, const SceneObject&
 GameplayTooltipSnapshot GameplayTooltipService::ReadGameplayTooltip(SceneObject* owner) const {
     GameplayTooltipSnapshot snapshot;
     if (!session_.isActive() || !owner) return snapshot;
-    auto* tower = owner->TryGet<TowerBase>();
-    const auto& providers = session_.services.AttributeRuntime()->AttributeProviders();
-    if (tower && tower->UnitState())
+    if (auto* tower = owner->TryGet<TowerBase>(); tower && tower->UnitState()) {
         AddTowerNumbers(snapshot, *tower);
-    else if (const auto provider = providers.find(owner->InstanceId()); provider != providers.end())
-        AddBonusNumbers(snapshot, provider->second.Provider);
-
-    const auto addRules = [&](const LinkedProjectileRuleSet* rules, float tagMagnitude) {
-        for (std::int32_t i = 0; rules && i < rules->count; ++i)
-            AddTooltipProvider(snapshot, ContributionOf(rules->Get(i)), owner, tower, tagMagnitude);
-    };
-    const LinkedProjectileRegistry& linked = *session_.services.LinkedProjectiles();
-    const float ofMechanic =
-        tower ? session_.services.TowerMechanics()->GetTowerMechanicProjectileTagMagnitude(tower) : 0;
-    addRules(linked.DirectProvidersOf(owner), std::max(linked.DirectTagMagnitudeOf(owner), ofMechanic));
-    for (const LinkedProjectileContribution& contribution : linked.ProvidersOf(owner))
-        AddTooltipProvider(snapshot, contribution, contribution.SourceObject.Get(), tower, 0);
-    if (!tower) addRules(linked.SourceRulesOf(owner), 0);
+        AddNextShot(snapshot, *tower);
+    } else {
+        AddGeneNumbers(snapshot, *owner);
+    }
     snapshot.Lifesteal = LifestealStackLimit::Clamp(snapshot.Lifesteal);
     return snapshot;
 }
 
 void GameplayTooltipService::AddTowerNumbers(GameplayTooltipSnapshot& snapshot, TowerBase& tower) const {
-    const CombatHostServices& services = session_.services;
-    TowerMechanicRuntimeService& mechanics = *services.TowerMechanics();
-    const CampFoodProjectileBonuses food = services.CampFood()->GetProjectileBonuses(&tower);
-    const auto weapon =
-        services.ProjectileStatuses()->TryGetRegisteredConfig(session_.entityMap.GetEntity(&tower.Object()));
-    const bool shootsPoison = weapon && HasAny(weapon->flags, ProjectileStatusPassiveFlags::Poison);
-
-    for (const std::int32_t stacks :
-         {services.PoisonRuntime()->GetPoisonGunStack(&tower), shootsPoison ? weapon->poisonStacks : 0,
-          mechanics.LaserTowers()->GetPoisonStack(&tower.Object()), food.Poison})
-        Add(snapshot.Poison, stacks);
-    for (const std::int32_t stacks :
-         {services.GuardCombat()->GetGuardLifestealStack(&tower),
-          mechanics.Modifiers()->GetTemporaryLifeStealStack(&tower),
-          services.PassiveSkillProjectiles()->GetTotalLifesteal(&tower), food.Lifesteal,
-          services.ManaRuntime()->ManaMechanics()->GetCurrentLifestealStack(&tower)})
-        Add(snapshot.Lifesteal, stacks);
-    for (const std::int32_t bounces : {mechanics.GetBloodLaserRageBounceBonus(&tower),
-                                       mechanics.LaserTowers()->GetBounceCount(&tower.Object()), food.Bounce})
-        Add(snapshot.Bounce, bounces);
-    Add(snapshot.Wound, WoundsOfManaMechanic(tower));
     // No gun fires half a bullet.
     snapshot.ExtraBullet = DamageIntMath::TruncateToDamageInt(
         tower.ReadPropertyValue(EUnitProperty::BulletNum) -
         tower.ReadAttributeInput(EUnitProperty::BulletNum, EPropertyBonusType::BaseValue));
     snapshot.TargetCount = Rounded(tower.ReadPropertyValue(EUnitProperty::TargetNumToAttack));
-    snapshot.Impulse = std::max(0.f, tower.ReadPropertyValue(EUnitProperty::BulletImpulseStrenth));
+}
+
+void GameplayTooltipService::AddNextShot(GameplayTooltipSnapshot& snapshot, TowerBase& tower) const {
+    BulletRuntimeSpawnCapture shot;
+    BulletRuntimeSpawnCaptureBuilder::Ask(tower, shot);
+    session_.services.ProjectileStatuses()->Tell(snapshot, shot.HitEffectSpecs.Specs());
+    // A blast that is built like a shot repeats what the hit itself has brought.
+    const auto orderOf = [](const HitRule& rule) {
+        return rule.when >= ProjectileHitRuleStage::FirstHit ? 2 : rule.isAnotherShot ? 1 : 0;
+    };
+    for (const int order : {0, 1, 2})
+        for (const ProjectileHitRuleSpec& spec : shot.HitRules)
+            if (const HitRule& rule = HitRule::Of(spec.Type); rule.tell && orderOf(rule) == order)
+                rule.tell(snapshot, spec);
+    snapshot.Impulse = std::max(0.f, shot.Info->strenth);
+    snapshot.Damage = shot.Info->damage;
+    for (const BulletEffectPtr& effect : shot.RuntimeEffects)
+        if (auto* bounces = dynamic_cast<IBulletBounceBudget*>(effect.get()))
+            Add(snapshot.Bounce, bounces->ConsumeBounceBudget(std::numeric_limits<std::int32_t>::max()));
+    AddOwnWayOfShooting(snapshot, tower);
+}
+
+// Lasers bounce in their own way, and have their poison from the moment at which they leave.
+void GameplayTooltipService::AddOwnWayOfShooting(GameplayTooltipSnapshot& snapshot, TowerBase& tower) const {
+    const CombatHostServices& services = session_.services;
+    TowerMechanicRuntimeService& mechanics = *services.TowerMechanics();
+    const LaserTowerRuntimeService& lasers = *mechanics.LaserTowers();
+    Add(snapshot.Poison, lasers.GetPoisonStack(&tower.Object()));
+    Add(snapshot.Bounce, mechanics.GetBloodLaserRageBounceBonus(&tower));
+    if (!lasers.HasActiveBinding(&tower.Object())) return;
+    for (const std::int32_t bounces : {lasers.GetBounceCount(&tower.Object()),
+                                       services.ProjectileRuntime()->GetGeneProjectileBounceCount(&tower),
+                                       services.CampFood()->GetBounceCount(&tower)})
+        Add(snapshot.Bounce, bounces);
+}
+
+void GameplayTooltipService::AddGeneNumbers(GameplayTooltipSnapshot& snapshot, SceneObject& gene) const {
+    const auto& providers = session_.services.AttributeRuntime()->AttributeProviders();
+    const auto provider = providers.find(gene.InstanceId());
+    const LinkedProjectileRuleSet* rules = session_.services.LinkedProjectiles()->SourceRulesOf(&gene);
+    // On a frost rune it gives nearly everything twice.
+    for (std::int32_t time = 0; time < SnowAmplifierTiles::GetMultiplier(&gene); ++time) {
+        if (provider != providers.end()) AddBonusNumbers(snapshot, provider->second.Provider);
+        for (std::int32_t i = 0; rules && i < rules->count; ++i)
+            if (const LinkedProjectileRule& rule = rules->Get(i); time == 0 || !rule.applyOncePerSource)
+                AddTooltipProvider(snapshot, ContributionOf(rule), &gene, nullptr, 0);
+    }
 }
 
 void GameplayTooltipService::AddTooltipProviderPreview(GameplayTooltipSnapshot& snapshot,

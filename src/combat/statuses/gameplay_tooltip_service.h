@@ -25,6 +25,8 @@ struct GameplayTooltipSnapshot {
     std::int32_t ExtraBullet = 0;
     std::int32_t TargetCount = 0;
     float Impulse = 0;
+    // Of a tower's next hit, without a critical one. 0 for a gene.
+    std::int32_t Damage = 0;
 
     bool operator==(const GameplayTooltipSnapshot&) const = default;
 };
@@ -50,6 +52,10 @@ public:
 
 private:
     void AddTowerNumbers(GameplayTooltipSnapshot& snapshot, TowerBase& tower) const;
+    // What the gun would bring to an enemy if it fired now, whoever adds to that.
+    void AddNextShot(GameplayTooltipSnapshot& snapshot, TowerBase& tower) const;
+    void AddOwnWayOfShooting(GameplayTooltipSnapshot& snapshot, TowerBase& tower) const;
+    void AddGeneNumbers(GameplayTooltipSnapshot& snapshot, SceneObject& gene) const;
 
     const StatusSession& session_;
 };

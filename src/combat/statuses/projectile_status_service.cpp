@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "catalog/damage/damage_int_math.h"
 #include "combat/content/rules/projectile_status_specs.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/effects/status_parts.h"
 #include "combat/statuses/gameplay_status_catalog.h"
+#include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/statuses/ice_lava_service.h"
 #include "combat/statuses/poison_gameplay_service.h"
 #include "combat/statuses/status_session.h"
@@ -509,6 +511,27 @@ bool ProjectileStatusService::TryAppendProjectileIceDamageTaken(ShotStatusSlot s
     AppendDamageTaken(shot, binding_->statuses.IceDamageTakenEffectId,
                       ResolveStatusSource(sourceTower, sourceObject), duration, bonusPercent);
     return true;
+}
+
+void ProjectileStatusService::Tell(GameplayTooltipSnapshot& card,
+                                   std::span<const GameplayEffectSpec> statuses) const {
+    if (!binding_) return;
+    const GameplayStatusCatalog& known = binding_->statuses;
+    const auto poisonOf = [&](const GameplayEffectSpec& spec) {
+        const EffectRuntimeId effect = spec.effectRuntimeId;
+        if (effect == known.ChancePoisonEffectId) return spec.magnitude >= 100 ? spec.stackDelta : 0;
+        // The wounds of the same hit count for it.
+        if (effect == known.ConditionalPoisonEffectId && spec.level > 0 && card.Wound >= spec.level)
+            return MultiplySaturating(spec.stackDelta, ToInt32(static_cast<double>(spec.magnitude)));
+        const bool isPoison = binding_->IsPoison(spec) || effect == known.ConditionalPoisonEffectId ||
+                              effect == known.AcidPoisonEffectId;
+        return isPoison ? spec.stackDelta : 0;
+    };
+    for (const GameplayEffectSpec& spec : statuses)
+        if (spec.effectRuntimeId == known.Wound->Application)
+            card.Wound = DamageIntMath::Add(card.Wound, spec.stackDelta);
+    for (const GameplayEffectSpec& spec : statuses)
+        card.Poison = DamageIntMath::Add(card.Poison, poisonOf(spec));
 }
 
 // ---- statuses on a flying bullet

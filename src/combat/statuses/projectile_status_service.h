@@ -25,6 +25,7 @@ class ProjectileHitRuleWriter;
 class TowerBase;
 struct GameplayEvent;
 struct GameplayStatusCatalog;
+struct GameplayTooltipSnapshot;
 struct PoisonGameplayDefinitions;
 struct ProjectileHitRuleSpec;
 struct StatusSession;
@@ -138,6 +139,9 @@ public:
                                             SceneObject* sourceObject, float duration, float bonusPercent);
     bool TryAppendProjectileIceDamageTaken(ShotStatusSlot shot, TowerBase* sourceTower,
                                            SceneObject* sourceObject, float duration, float bonusPercent);
+
+    // What these bring to an enemy who has none of it yet, but for what comes only by chance.
+    void Tell(GameplayTooltipSnapshot& card, std::span<const GameplayEffectSpec> statuses) const;
 
     // ---- statuses on a bullet that flies already
     bool TryAppendRuntimeProjectilePoison(BulletRuntime* bullet, TowerBase* sourceTower,

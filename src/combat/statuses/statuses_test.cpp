@@ -163,7 +163,8 @@ TEST_F(Statuses, AGlitchyThornSpikesItsNeighboursForEachFifthItLoses) {
 TEST_F(Statuses, TheTooltipCountsWhatATowersShotsCarry) {
     TowerBase& gun = Tower({"T_PoisonGun", "3"});
     const GameplayTooltipSnapshot numbers = Services().Tooltip()->ReadGameplayTooltip(&gun.Object());
-    EXPECT_EQ(numbers, (GameplayTooltipSnapshot{.Poison = 3, .TargetCount = 1, .Impulse = numbers.Impulse}));
+    EXPECT_EQ(numbers, (GameplayTooltipSnapshot{
+                           .Poison = 3, .TargetCount = 1, .Impulse = numbers.Impulse, .Damage = 10}));
 }
 
 TEST(CombatTexts, AValueHasOneDecimalOnlyWhenItNeedsIt) {

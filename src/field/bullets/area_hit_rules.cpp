@@ -4,6 +4,7 @@
 #include "combat/statuses/combat_runtime_utility.h"
 #include "combat/statuses/effects/status_parts.h"
 #include "combat/statuses/frozen_fog_runtime_service.h"
+#include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/statuses/projectile_status_service.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "core/logging/game_log.h"
@@ -32,6 +33,7 @@ namespace {
 
 using Run = HitRuleRun;
 using Rule = ProjectileHitRuleSpec;
+using Card = GameplayTooltipSnapshot;
 using Type = ProjectileHitRuleType;
 using When = ProjectileHitRuleStage;
 
@@ -375,14 +377,20 @@ constexpr HitRule kRules[] = {
     {Type::BlastCrystalExplosionOnFirstHit, When::FirstHit, &SpawnDirectBlastCrystalExplosionArea},
     {Type::SanguineMistExplosionOnFirstHit, When::FirstHit, &ExplodeSanguineMist},
     {Type::CoinExplosionOnFirstHit, When::FirstHit, &SpawnDirectCoinExplosionArea},
-    {Type::ExplosionAndWoundOnFirstHit, When::FirstHit, &SpawnLinkedExplosionAndWoundArea},
+    {Type::ExplosionAndWoundOnFirstHit, When::FirstHit, &SpawnLinkedExplosionAndWoundArea,
+     [](Card& card, const Rule& rule) { card.Wound = DamageIntMath::Add(card.Wound, rule.Stacks); }},
     {Type::CrimsonDetonatorExplosionOnFirstHit, When::FirstHit, &TriggerCrimsonDetonatorExplosion},
     {Type::BlastPiercerExplosionOnHit, When::PostCritical, &SpawnDirectBlastPiercerExplosionArea},
     {Type::BurstRedArrowExplosionOnHit, When::PostCritical,
      [](Run& run, const Rule& rule) {
          if (auto* later = run.services.ProjectileRuntime()->Hits())
              later->QueueBurstRedArrowExplosion(run, rule);
-     }},
+     },
+     [](Card& card, const Rule& rule) {
+         card.Poison = DamageIntMath::Add(card.Poison, card.Poison);
+         card.Wound = DamageIntMath::Add(DamageIntMath::Add(card.Wound, card.Wound), rule.Stacks);
+     },
+     true},
 
     {Type::PoisonFogOnFirstHit, When::FirstHit, &SpawnLinkedPoisonFogArea},
     {Type::SlowDownFogOnFirstHit, When::FirstHit, &SpawnLinkedSlowDownFogArea},

@@ -1,8 +1,12 @@
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 
 #include "combat/ability_system/definitions/projectile_effects.h"
+#include "engine/base/random.h"
+#include "engine/base/scope_exit.h"
 #include "engine/scene/process_hooks.h"
+#include "field/bullets/bullet_effect_pool.h"
 #include "field/bullets/projectile_runtime_service.h"
+#include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "skills/bonds/skill_bond_thaw_verdict.h"
 #include "skills/missing_skill_runtime.h"
@@ -73,7 +77,19 @@ bool BulletRuntimeSpawnCaptureBuilder::TryBuild(BulletInfo* info, TowerBase* sou
     return true;
 }
 
+void BulletRuntimeSpawnCaptureBuilder::Ask(TowerBase& tower, BulletRuntimeSpawnCapture& capture) {
+    // Some of what is added to a shot is rolled for.
+    const ScopeExit putBack([dice = std::exchange(Random::Shared(), Random(1))] { Random::Shared() = dice; });
+    capture.IsQuestion = true;
+    BulletInfo info = tower.attackSolver ? tower.attackSolver->AskNextBullet() : tower.GetBulletInfo();
+    TryBuild(&info, &tower, nullptr, nullptr, false, capture);
+}
+
 void BulletRuntimeSpawnCaptureBuilder::Release(BulletRuntimeSpawnCapture& capture) {
+    // No bullet will bring them back.
+    if (capture.IsQuestion)
+        for (const BulletEffectPtr& effect : capture.RuntimeEffects)
+            if (auto* pooled = dynamic_cast<PooledBulletEffect*>(effect.get())) pooled->Recycle();
     capture.HitRules.clear();
     capture.RuntimeEffects.clear();
     capture.HitEffectSpecs.Release();

@@ -20,6 +20,8 @@ public:
     Vector3 RootScale;
     std::int32_t SpawnKey = 0;
     LavaSpawnEventService* LavaSpawnEvents = nullptr;
+    // It will never be fired: whoever adds to it spends nothing.
+    bool IsQuestion = false;
 
     // A request with this capture's info, rules, effects, specs, root scale and lava service. It looks into
     // the capture, so add to that first.
@@ -38,6 +40,9 @@ public:
     static bool TryBuild(BulletInfo* info, TowerBase* sourceTower, SceneObject* sourceObject,
                          const BulletTemplateAsset* bulletTemplate, bool takeOwnership,
                          BulletRuntimeSpawnCapture& capture, bool skipProjectileBuilding = false);
+    // What the tower's next shot would be, for who only wants to know: it throws none of the game's dice, and
+    // what waits for a shot goes on waiting.
+    static void Ask(TowerBase& tower, BulletRuntimeSpawnCapture& capture);
     // The capture's destructor does this too.
     static void Release(BulletRuntimeSpawnCapture& capture);
     static Vector3 ResolveInitialRootScale(const BulletTemplateAsset* bulletTemplate);
@@ -47,12 +52,16 @@ public:
 // building step.
 class ProjectileSpawnModifierWriter final : public IProjectileModifierWriter {
 public:
-    ProjectileSpawnModifierWriter(BulletInfo* info, Vector3 rootScale,
-                                  std::vector<BulletEffectPtr>* runtimeEffects)
-        : info_(info), runtimeEffects_(runtimeEffects), rootScale_(rootScale) {}
+    explicit ProjectileSpawnModifierWriter(BulletRuntimeSpawnCapture& capture)
+        : info_(capture.Info),
+          runtimeEffects_(&capture.RuntimeEffects),
+          rootScale_(capture.RootScale),
+          isQuestion_(capture.IsQuestion) {}
     // The writer of a ProjectileBuilding event; null for any other event.
     static ProjectileSpawnModifierWriter* Of(const GameplayEvent& event);
 
+    // True for a shot that is never fired.
+    bool IsQuestion() const { return isQuestion_; }
     Vector3 RootScale() const { return rootScale_; }
     std::int32_t Damage() const { return info_ ? info_->damage : 0; }
     void AddUniformScalePercent(float percent);
@@ -65,6 +74,7 @@ private:
     BulletInfo* info_;
     std::vector<BulletEffectPtr>* runtimeEffects_;
     Vector3 rootScale_;
+    bool isQuestion_;
 };
 
 }  // namespace game

@@ -9,6 +9,7 @@ namespace game {
 class CombatHostServices;
 class EnemyBase;
 class GameplayBulletHitSink;
+struct GameplayTooltipSnapshot;
 
 // A bullet's hit, or its end, while a rule runs on it.
 struct HitRuleRun {
@@ -35,6 +36,11 @@ struct HitRule {
     ProjectileHitRuleType type;
     ProjectileHitRuleStage when;
     void (*run)(HitRuleRun& run, const ProjectileHitRuleSpec& rule);
+    // Adds what the first hit brings by it to the card of its gun. Null for a rule without poison, wounds and
+    // life steal, and for one that leaves them on the ground.
+    void (*tell)(GameplayTooltipSnapshot& card, const ProjectileHitRuleSpec& rule) = nullptr;
+    // It is built like a shot of the gun, and brings once more what the hit has brought.
+    bool isAnotherShot = false;
 
     static const HitRule& Of(ProjectileHitRuleType type);
 

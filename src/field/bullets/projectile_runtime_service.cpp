@@ -63,7 +63,7 @@ void ProjectileRuntimeService::BuildSpawnCapture(TowerBase* tower, BulletRuntime
 
     ProjectileHitRuleWriter rules(capture.HitRules);
     if (isOperational) {
-        ProjectileSpawnModifierWriter shot(capture.Info, capture.RootScale, &capture.RuntimeEffects);
+        ProjectileSpawnModifierWriter shot(capture);
         GameplayEvent event{.type = GameplayEventType::ProjectileBuilding,
                             .source = entity,
                             .target = entity,

@@ -5,6 +5,7 @@
 #include "combat/content/rules/lifesteal_stack_limit.h"
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/frozen_fog_runtime_service.h"
+#include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/statuses/life_steal_recovery_service.h"
 #include "combat/statuses/poison_runtime_service.h"
 #include "combat/statuses/spike_target_registry.h"
@@ -31,6 +32,7 @@ namespace {
 
 using Run = HitRuleRun;
 using Rule = ProjectileHitRuleSpec;
+using Card = GameplayTooltipSnapshot;
 using When = ProjectileHitRuleStage;
 using Type = ProjectileHitRuleType;
 
@@ -40,6 +42,10 @@ constexpr float kBossShareOfHealthPercent = 0.1f;
 constexpr std::int32_t kUnlimitedPenetration = 99;
 constexpr float kFrozenMassFactor = 2;
 constexpr float kSmallestStep = 1e-4f;
+
+void Add(std::int32_t& sum, std::int32_t amount) {
+    sum = DamageIntMath::Add(sum, amount);
+}
 
 // ---- what rules ask
 
@@ -130,8 +136,22 @@ void TryFreeze(Run& run, const Rule& rule) {
                          isApplied);
 }
 
-void Poison(const Run& run, TowerBase& tower, std::int32_t stacks) {
-    if (stacks > 0) run.services.PoisonRuntime()->TryApplyPoison(run.enemy, &tower, &tower.Object(), stacks);
+void Poison(const Run& run, const Rule& rule, std::int32_t stacks) {
+    TowerBase* tower = rule.SourceTower.Get();
+    if (stacks > 0) run.services.PoisonRuntime()->TryApplyPoison(run.enemy, tower, &tower->Object(), stacks);
+}
+
+std::int32_t PoisonByArmor(const Rule& rule) {
+    const TowerBase* tower = rule.SourceTower.Get();
+    if (!tower) return 0;
+    const std::int64_t steps = std::max(0, tower->Armor()) / std::max(1, rule.Requirement);
+    return DamageIntMath::ClampToDamageInt(steps * rule.Stacks);
+}
+
+std::int32_t PoisonByWeight(const Rule& rule) {
+    const TowerBase* tower = rule.SourceTower.Get();
+    if (!tower) return 0;
+    return DamageIntMath::RoundToDamageInt(WeightSteps(*tower, rule) * static_cast<float>(rule.Stacks));
 }
 
 // The wounds that this hit opens count for it already.
@@ -339,7 +359,8 @@ constexpr HitRule kRules[] = {
      }},
     {Type::LuckyBallExecuteByChance, When::PostCritical, &TryLuckyBallExecute},
 
-    {Type::LifeSteal, When::PostCritical, &StealLife},
+    {Type::LifeSteal, When::PostCritical, &StealLife,
+     [](Card& card, const Rule& rule) { Add(card.Lifesteal, rule.Amount); }},
     {Type::HealSourceOnCritical, When::PostCritical,
      [](Run& run, const Rule& rule) {
          if (HitOf(run).isCrit && rule.SourceTower) rule.SourceTower->RecoverHp(rule.Amount);
@@ -383,22 +404,15 @@ constexpr HitRule kRules[] = {
      }},
 
     {Type::PoisonBySourceArmor, When::DynamicStatus,
-     [](Run& run, const Rule& rule) {
-         TowerBase* tower = rule.SourceTower.Get();
-         if (!tower) return;
-         const std::int64_t steps = std::max(0, tower->Armor()) / std::max(1, rule.Requirement);
-         Poison(run, *tower, DamageIntMath::ClampToDamageInt(steps * rule.Stacks));
-     }},
+     [](Run& run, const Rule& rule) { Poison(run, rule, PoisonByArmor(rule)); },
+     [](Card& card, const Rule& rule) { Add(card.Poison, PoisonByArmor(rule)); }},
     {Type::PoisonStacksByWeight, When::DynamicStatus,
-     [](Run& run, const Rule& rule) {
-         if (TowerBase* tower = rule.SourceTower.Get())
-             Poison(run, *tower,
-                    DamageIntMath::RoundToDamageInt(WeightSteps(*tower, rule) *
-                                                    static_cast<float>(rule.Stacks)));
-     }},
+     [](Run& run, const Rule& rule) { Poison(run, rule, PoisonByWeight(rule)); },
+     [](Card& card, const Rule& rule) { Add(card.Poison, PoisonByWeight(rule)); }},
     {Type::FrozenBySourceArmor, When::DynamicStatus, &TryFreeze},
     {Type::FrozenByHitChance, When::DynamicStatus, &TryFreeze},
-    {Type::WoundOnHit, When::Wound, &OpenWounds},
+    {Type::WoundOnHit, When::Wound, &OpenWounds,
+     [](Card& card, const Rule& rule) { Add(card.Wound, rule.Stacks); }},
     {Type::BlightedManaSettlement, When::BlightedMana,
      [](Run& run, const Rule& rule) {
          run.services.ManaRuntime()->ManaGenes()->TryConsumeBlightedManaSettlement(

@@ -463,14 +463,26 @@ BulletInfo TowerAttackSolver_Bullet::BuildShotBulletInfo(bool isRandomSpeed, con
     else
         FillExternalAttackBulletInfo(info);
     // The bullets of a fan differ a little in speed, so that they don't fly as one wall.
-    const float extra = isRandomSpeed ? Random::Shared().Range(info.speed / 10, info.speed / 5) : 0;
+    GiveSpeed(info, isRandomSpeed ? Random::Shared().Range(info.speed / 10, info.speed / 5) : 0);
+    return info;
+}
+
+BulletInfo TowerAttackSolver_Bullet::AskNextBullet() {
+    BulletInfo info;
+    FillExternalAttackBulletInfo(info);
+    if (baseAttackOverride_) return info;
+    const bool isFan = BulletSpawnArrangeType == EMutilBulletSpawnArrange::split;
+    GiveSpeed(info, isFan ? info.speed * 0.15f : 0);
+    return info;
+}
+
+void TowerAttackSolver_Bullet::GiveSpeed(BulletInfo& info, float extra) const {
     info.speed = parentTower->UnitState()->ClampScalarValue(
         EUnitProperty::BulletSpeed, info.speed + extra + Skill_AirPump::GlobalBulletSpeedBonus);
     const float damagePerSpeed = Skill_AirPump::GlobalDamageBonusPerBulletSpeed;
     if (info.damage >= 1 && damagePerSpeed > 0)
         info.damage = DamageIntMath::TruncateToDamageInt(
             std::ceil((info.speed * damagePerSpeed + 1) * static_cast<float>(info.damage)));
-    return info;
 }
 
 }  // namespace game

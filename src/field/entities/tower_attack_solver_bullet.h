@@ -76,6 +76,8 @@ public:
     // The numbers of this attack: an external attack's own, or the tower's with the shot modifiers.
     void FillExternalAttackBulletInfo(BulletInfo& destination);
     void ApplyShotModifiers(BulletInfo& destination) const;
+    // What the next bullet would have; one of a fan has the middle of its speeds. Nothing is fired.
+    BulletInfo AskNextBullet();
     static void CopyBulletInfo(const BulletInfo& source, BulletInfo& destination);
     SceneObject* ResolveBulletPrefabForShot() const;
     void NotifyRuntimeSpawnCaptureBuilt(BulletRuntimeSpawnCapture& capture, SceneObject* bulletTemplate);
@@ -124,6 +126,8 @@ private:
                                Vector2 direction, bool isRandomSpeed, const BulletInfo* bulletInfo,
                                std::string& unsupportedReason);
     BulletInfo BuildShotBulletInfo(bool isRandomSpeed, const BulletInfo* bulletInfo);
+    // With what skills make of it.
+    void GiveSpeed(BulletInfo& info, float extra) const;
 
     AttackSolverPtr currentStrategy_;
     AttackSolverPtr baseAttack_;

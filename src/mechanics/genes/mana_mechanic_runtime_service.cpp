@@ -9,7 +9,7 @@
 #include "core/events/events_manager.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/numbers.h"
-#include "field/bullets/projectile_hit_rule.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/genes/mana_mechanic_runtime_binding.h"
 #include "mechanics/towers/tower_mechanic_math.h"
@@ -218,7 +218,8 @@ void Binding::AppendProjectileRules(GameplayEvent& event) {
                rules && state_.weightDamageArmed && factor > 0) {
         rules->Add(
             {.Type = ProjectileHitRuleType::WeightBonusDamage, .Factor = factor, .SourceTower = Tower});
-        state_.weightDamageArmed = false;
+        const ProjectileSpawnModifierWriter* shot = ProjectileSpawnModifierWriter::Of(event);
+        state_.weightDamageArmed = shot && shot->IsQuestion();
     }
 }
 

@@ -86,6 +86,13 @@ void TowerTooltipData::Fill(const TowerDataSO& tower) {
                 .critDamage = tower.CriHitDamage});
 }
 
+void TowerTooltipData::SetDamageOfNextShot(std::int32_t damage) {
+    const float own = std::trunc(Attack);
+    if (own < 1 || static_cast<float>(damage) == own) return;
+    AttackDPS *= static_cast<float>(damage) / own;
+    Attack += static_cast<float>(damage) - own;
+}
+
 void GeneTooltipData::Fill(const GeneDataSO& gene) {
     ID = gene.ID;
     Sprite = gene.Sprite;

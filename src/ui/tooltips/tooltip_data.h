@@ -85,6 +85,8 @@ struct TowerTooltipData : IUnitTooltipData {
 
     // The tower as it is bought.
     void Fill(const TowerDataSO& tower);
+    // Some skills strengthen the shot and not the gun.
+    void SetDamageOfNextShot(std::int32_t damage);
 };
 
 struct GeneTooltipData : IUnitTooltipData {

@@ -4,6 +4,7 @@
 #include "catalog/records/gene_data.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
+#include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/shop_item.h"
 #include "economy/storage_box_item.h"
@@ -125,6 +126,8 @@ void TowerTooltipTrigger::SetTooltipData() {
     record.MechTagEffectState = LinkManager::GetTagEffectState(tower, 0);
     record.MechTagEffectState2 = LinkManager::GetTagEffectState(tower, 1);
     record.SetLiveFigures(tower->UnitState());
+    if (tower->Tooltip())
+        record.SetDamageOfNextShot(tower->Tooltip()->ReadGameplayTooltip(&tower->Object()).Damage);
     record.Tags = tower->Tags();
     record.Rarity = static_cast<std::int32_t>(tower->Rarity());
     TooltipBuffBadgeUtility::BuildForTower(tower, OwnedTokenTags(), record.BuffBadges);
