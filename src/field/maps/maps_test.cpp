@@ -1,3 +1,4 @@
+#include "combat/statuses/gameplay_tooltip_service.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/test_mode.h"
 #include "engine/language/language.h"
@@ -6,6 +7,7 @@
 #include "engine/render/occluder.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
@@ -15,8 +17,10 @@
 #include "field/maps/map_atmosphere.h"
 #include "field/maps/procedural_snow_weather.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "mechanics/genes/mana_resource_service.h"
 #include "player/projector_phantom_controller.h"
 #include "run/loop/level_manager.h"
+#include "testing/family_trial.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -24,6 +28,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_units.h"
+#include "ui/tooltips/tooltip_buff_badges.h"
 
 #include <algorithm>
 #include <array>
@@ -107,6 +112,62 @@ TEST_F(Maps, ALinkedGunGainsTwiceAsMuchFromAGeneOnAnAmplifier) {
     const float usual = gainOfGunAbove({0, 5});
     EXPECT_GT(usual, 0);
     EXPECT_NEAR(gainOfGunAbove({0, 0}), 2 * usual, 0.001);
+}
+
+// "Twice their effect", says the tile's card, so the charm's own must name the number that its gun gains.
+TEST_F(Maps, TheCardOfACharmOnAnAmplifierSaysWhatAGunGains) {
+    const auto trial = [&](const std::string& id) {
+        StartOnOpenBoard(*this);
+        GoTo("Snow");
+        Find<SnowAmplifierTiles>().RestorePositions(
+            std::vector<Vector2>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}});
+        std::string faults;
+        for (const int row : {0, 5}) {
+            TowerBase& gun = PutTower(*this, "T_Pistol", {1, row + 1});
+            const auto read = [](const FieldItem& unit) {
+                return unit.Tooltip()->ReadGameplayTooltip(&unit.Object());
+            };
+            const GameplayTooltipSnapshot alone = read(gun);
+            const GeneBase& charm = PutGene(*this, id, {1, row});
+            const GameplayTooltipSnapshot now = read(gun), card = read(charm);
+            using Shot = GameplayTooltipSnapshot;
+            for (const auto number : {&Shot::Poison, &Shot::Wound, &Shot::Lifesteal, &Shot::Bounce,
+                                      &Shot::ExtraBullet, &Shot::TargetCount})
+                if (now.*number - alone.*number != card.*number)
+                    faults += Format("row {0}: {1} on the card, the gun gains {2}; ", row, card.*number,
+                                     now.*number - alone.*number);
+        }
+        return faults;
+    };
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Charms), 8, {"P_Manablight"}), trial), "");
+}
+
+TEST_F(Maps, ManaCountsTwiceOnAnAmplifierAndNotFourTimes) {
+    StartOnOpenBoard(*this);
+    GoTo("Snow");
+    Find<SnowAmplifierTiles>().RestorePositions(
+        std::vector<Vector2>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}});
+    StartQuietFight(*this);
+    for (const char* id : {"P_BloodWhip", "P_SagePaddle"}) {
+        std::int32_t gains[2], cards[2];
+        for (const bool isAmplified : {false, true}) {
+            const Vector2Int place{id[2] == 'B' ? 1 : 3, isAmplified ? 0 : 5};
+            const TowerBase& gun = PutTower(*this, "T_Pistol", place + Vector2Int{0, 1});
+            GeneBase& charm = PutGene(*this, id, place);
+            Step(2);
+            charm.ManaResources()->AddMana(&charm.Object(), 6);
+            Step(2);
+            const GameplayTooltipSnapshot shot = gun.Tooltip()->ReadGameplayTooltip(&gun.Object());
+            gains[isAmplified] = shot.Lifesteal + shot.Bounce;
+            TooltipBuffBadges badges;
+            TooltipBuffBadgeUtility::BuildForGene(&charm, nullptr, badges);
+            cards[isAmplified] = 0;
+            for (const TooltipBuffBadgeData& badge : badges) cards[isAmplified] += std::stoi(badge.Value);
+        }
+        EXPECT_GT(gains[0], 0) << id;
+        EXPECT_EQ(gains[1], 2 * gains[0]) << id;
+        for (const bool isAmplified : {false, true}) EXPECT_EQ(cards[isAmplified], gains[isAmplified]) << id;
+    }
 }
 
 TEST_F(Maps, AUnitOnAConduitLinksItsNeighbours) {

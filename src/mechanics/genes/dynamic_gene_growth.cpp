@@ -66,11 +66,12 @@ void GrowSellPrice(const DynamicGeneLink& link) {
                                                    growth));
 }
 
-// The stacks of a link after this much mana; `perStep` of them for every `manaPerStep`.
+// The stacks of a link after this much mana; `perStep` of them for every `manaPerStep`. A gene that counts
+// twice brings them to each shot twice.
 std::int32_t StacksAfterMana(DynamicGeneLink& link, std::int32_t mana, std::int32_t manaPerStep,
                              std::int32_t perStep) {
     const std::int32_t steps = ClampToInt32(link.Progress.Add(mana, manaPerStep));
-    return AddSaturating(link.RuntimeStacks, link.Scaled(MultiplySaturating(steps, perStep)));
+    return AddSaturating(link.RuntimeStacks, MultiplySaturating(steps, perStep));
 }
 
 }  // namespace

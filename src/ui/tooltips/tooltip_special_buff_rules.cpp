@@ -4,6 +4,7 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "ui/tooltips/tooltip_buff_badges.h"
@@ -78,6 +79,9 @@ float ManaTemporaryWeight(Context c) {
     return weight ? *weight : TowerSpecial(c, "TemporaryWeight");
 }
 
+// On a frost rune too.
+constexpr bool kAsItIs = false;
+
 constexpr TooltipSpecialBuffRule kRules[] = {
     {"LanolinVialBonusArmor", "P_LanolinVial", Source::Item, "SpecialBuffPropertyBonusArmor",
      GeneState<&UnitState::LanolinVialBonusArmor>},
@@ -98,7 +102,8 @@ constexpr TooltipSpecialBuffRule kRules[] = {
     {"BloodlettingHandRoundLifesteal", "T_BloodlettingHand", Source::Weapon, "Lifesteal", OwnLifesteal},
     {"SagePaddleRoundBounce", "P_SagePaddle", Source::Item, "Bounce",
      [](Context c) { return GeneSpecial(c, "SagePaddle"); }},
-    {"ManaNestRoundAttack", "P_ManaNest", Source::Item, "Attack", ManaNestRoundAttack, Unit::Percent},
+    {"ManaNestRoundAttack", "P_ManaNest", Source::Item, "Attack", ManaNestRoundAttack, Unit::Percent,
+     kAsItIs},
     {"VeskmanaStormRoundAttack", "T_VeskmanaStorm", Source::Weapon, "Attack", ManaThresholdAttack,
      Unit::Percent},
     {"HeavyBloodWheelRoundWeight", "T_HeavyBloodWheel", Source::Weapon, "Weight",
@@ -109,9 +114,9 @@ constexpr TooltipSpecialBuffRule kRules[] = {
     {"ManablightPoisonGrowth", "P_Manablight", Source::Item, "Poison",
      GeneState<&UnitState::ManablightBonusPoisonStack>, Unit::Stacks},
     {"ManafireTNTDamageGrowth", "P_ManafireTNT", Source::Item, "SpecialBuffPropertyExplosionDamage",
-     GeneState<&UnitState::ManafireTNTBonusDamage>, Unit::Percent},
+     GeneState<&UnitState::ManafireTNTBonusDamage>, Unit::Percent, kAsItIs},
     {"MoneyTreeAttackBonus", "P_MoneyTree", Source::Item, "Attack",
-     [](Context c) { return GeneSpecial(c, "MoneyTree"); }, Unit::Percent},
+     [](Context c) { return GeneSpecial(c, "MoneyTree"); }, Unit::Percent, kAsItIs},
     {"MidasStoneAttackBonus", "P_MidasStone", Source::Item, "Attack",
      [](Context c) { return GeneSpecial(c, "MidasStone"); }, Unit::Percent},
     {"FruitBasketAttackBonus", "P_FruitBasket", Source::Item, "Attack",
@@ -124,7 +129,7 @@ constexpr TooltipSpecialBuffRule kRules[] = {
      [](Context c) { return GeneSpecial(c, "GildLens"); }, Unit::Percent},
     {"GildedShadowGlobalPhantomCount", "P_GildedShadow", Source::Item,
      "SpecialBuffPropertyAdjacentWeaponPhantomCount",
-     [](Context c) { return GeneSpecial(c, "GildedShadow"); }, Unit::Count},
+     [](Context c) { return GeneSpecial(c, "GildedShadow"); }, Unit::Count, kAsItIs},
     {"ImmortalFurnaceLavaDamage", "T_ImmortalFurnace", Source::Weapon, "SpecialBuffPropertyLavaDamage",
      [](Context c) { return TowerSpecial(c, "ImmortalFurnace"); }},
     {"PoisonWallPoisonStack", "T_PoisonWall", Source::Wall, "Poison",
@@ -175,7 +180,10 @@ std::string_view TooltipSpecialBuffContext::ItemId() const {
 
 std::optional<TooltipBuffBadgeData> TooltipSpecialBuffRule::TryBuildBadge(Context context) const {
     if (context.ItemId() != TargetItemId) return std::nullopt;
-    const float figure = ValueUnit == Unit::Count ? std::trunc(Resolve(context)) : Resolve(context);
+    float figure = Resolve(context);
+    if (context.Gene && DoublesOnFrostRune)
+        figure *= static_cast<float>(SnowAmplifierTiles::GetMultiplier(&context.Gene->Object()));
+    if (ValueUnit == Unit::Count) figure = std::trunc(figure);
     if (!(figure > 0)) return std::nullopt;
     TooltipBuffBadgeData badge{
         .Key = RuleId,

@@ -32,6 +32,9 @@ struct TooltipSpecialBuffRule {
     std::string_view PropertyLocalizationKey;
     float (*Resolve)(const TooltipSpecialBuffContext&);
     Unit ValueUnit = Unit::Plain;
+    // Off for what holds of the gene itself, however often it gives something, and for what counts that
+    // already.
+    bool DoublesOnFrostRune = true;
 
     std::optional<TooltipBuffBadgeData> TryBuildBadge(const TooltipSpecialBuffContext& context) const;
     std::string_view GetEffectSourceLocalizationKey() const;
