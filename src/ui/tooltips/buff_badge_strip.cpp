@@ -38,11 +38,11 @@ std::string Normalize(std::string_view text, bool keepsLineBreaks) {
     return result;
 }
 
-// After Latin letters either colon needs a space; ideographs bring their own room.
+// A colon is that of the title's own script, whichever the badge names.
 std::string_view SeparatorAfter(std::string_view title, std::string_view separator) {
-    if (separator.empty()) separator = ":";
+    if (!separator.empty() && separator != ":" && separator != "：") return separator;
     const bool isLatin = static_cast<unsigned char>(title.back()) < 0x80;
-    return isLatin && (separator == ":" || separator == "：") ? ": " : separator;
+    return isLatin ? ": " : "：";
 }
 
 std::string TitleOf(const TooltipBuffBadgeData& badge) {

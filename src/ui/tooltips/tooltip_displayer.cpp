@@ -141,8 +141,10 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
             // The offers lie below the safe area, where no panel covers them. Badges stand between the panel
             // and its item, and would cover it where they reach up to it: from the other side they point
             // away.
-            if (safe.Contains(point) && (room < needed || IsGuideAt(point.x + shift.x, *PanelRect()) ||
-                                         HeightOfBadgesBeside(point.y) > -kHalfCell))
+            // A badge that comes or goes meanwhile doesn't send it to the other side.
+            if (!badgesCoverItem_) badgesCoverItem_ = HeightOfBadgesBeside(point.y) > -kHalfCell;
+            if (safe.Contains(point) &&
+                (room < needed || IsGuideAt(point.x + shift.x, *PanelRect()) || *badgesCoverItem_))
                 shift.x = -shift.x;
         }
         ApplyAnchoredLayoutAndFit({point + shift}, true);
@@ -159,7 +161,11 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
 
 float TooltipDisplayer::HeightOfBadgesBeside(float item) const {
     if (!BuffBadgeRoot()) return -std::numeric_limits<float>::infinity();
-    // Its rectangle may still have the last unit's height.
+    // Both may still have the sizes of the last unit's.
+    if (layoutDirty_) {
+        Layouts::RebuildNow(*UIPanel);
+        Layouts::RebuildNow(*BuffBadgeRoot());
+    }
     const float height = Layouts::PreferredSize(*UIPanel, LayoutAxis::Vertical);
     const float lowest = SafeAreaRect->Transform().TryRect()->LocalRect().y + boundary.y;
     return std::max(item - height / 2, lowest) + badgeStrip.Height() - item;
@@ -245,6 +251,7 @@ void TooltipDisplayer::Show() {
 }
 
 void TooltipDisplayer::Hide() {
+    badgesCoverItem_.reset();
     if (UIPanel) UIPanel->SetActive(false);
 }
 

@@ -83,6 +83,8 @@ private:
     std::optional<Vector3> designScale_;
     bool layoutDirty_ = false, positionDirty_ = false, applyingLayout_ = false;
     bool isTooltipDisplayedOnRightSide_ = true;
+    // Decided once for each item that is shown.
+    std::optional<bool> badgesCoverItem_;
     Vector2 screenSize_;
     Rect safeArea_;
     std::int32_t presentationRevision_ = 0;

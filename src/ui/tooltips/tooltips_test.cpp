@@ -10,6 +10,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "engine/base/random.h"
 #include "engine/content/assets.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
@@ -354,6 +355,36 @@ TEST_F(Tooltips, ManyBadgesStayOnTheScreenAndOffTheirGun) {
             EXPECT_FALSE(taken.Contains(AimAtCell(cell).Pixel(World())));
         for (const Ref<GridUnit>& unit : units) unit->Get<FieldItem>().Dead();
         Step(3);
+    }
+}
+
+// Its side follows from its own badges, and not from those of the last item.
+TEST_F(Tooltips, ACardStandsWhereItWillStayFromItsFirstFrameOn) {
+    StartOnOpenBoard(*this);
+    constexpr const char* kIds[] = {"T_Pistol",        "P_TTPaddle", "P_HeavyKettlebell",
+                                    "P_RotPotion",     "T_IceAge",   "P_PoisonPowder",
+                                    "T_ThornSiphoner", "P_Scope",    "P_Spring"};
+    std::vector<Vector2Int> places;
+    Random dice(5);
+    for (int cell = 0; cell < 96; cell += 4) {
+        const Vector2Int place{cell % 12, cell / 12};
+        if (UnitOnCell(place)) continue;
+        PutUnitNear(*this, dice.Pick(kIds), Board().GridPosToWorldPos(place));
+        places.push_back(place);
+    }
+    Run(1);
+    const auto left = [&] {
+        return TowerPanel().IsShown()  ? ScreenBounds(TowerPanel()).x
+               : GenePanel().IsShown() ? ScreenBounds(GenePanel()).x
+                                       : 0;
+    };
+    for (int look = 0; look < 80; ++look) {
+        const Vector2Int place = dice.Pick(places);
+        MoveTo(AimAtCell(place));
+        Step(2);
+        const float first = left();
+        Run(0.6);
+        EXPECT_NEAR(left(), first, 2) << place.x << ", " << place.y;
     }
 }
 
