@@ -1,6 +1,7 @@
 #include "field/entities/unit_templates.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "engine/base/holds.h"
 #include "engine/bodies/collider.h"
 #include "engine/content/assets.h"
 #include "engine/content/tree_copy.h"
@@ -63,7 +64,8 @@ void Complete(Ref<SceneObject>& unit, Record& record, const std::string& folder,
 }
 
 void CompleteTower(TowerDataSO& tower) {
-    Complete(tower.TowerTemplate, tower, "Towers", tower.IsGun() ? "Tower" : "Wall");
+    const bool isTrap = Holds(tower.MechanismExplanationTypes, MechanismExplanationType::Trap);
+    Complete(tower.TowerTemplate, tower, "Towers", tower.IsGun() ? "Tower" : isTrap ? "Trap" : "Wall");
     auto* solver = tower.TowerTemplate->TryGetBelow<TowerAttackSolver_Bullet>();
     if (!solver || solver->BulletPrefab) return;
     const std::string name = tower.ID.starts_with("T_") ? tower.ID.substr(2) : tower.ID;

@@ -1,6 +1,8 @@
 #include "field/grid/grid_unit_place_holder.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "combat/unit_state/values/attribute_source.h"
 #include "core/events/events_manager.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
@@ -28,6 +30,7 @@
 #include "mechanics/links/link_manager.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
+#include "ui/tooltips/tooltip_data.h"
 
 namespace game {
 
@@ -74,6 +77,32 @@ Vector2 ScreenToWorld(Vector3 screenPosition) {
 bool IsFingerGone() {
     return InputHelper::IsTouchInUse() && !InputHelper::GetInput() && !InputHelper::GetInputUp() &&
            !Input::Shared().IsMouseHeld(0);
+}
+
+// What a unit or an obstacle gives only to those beside it.
+bool IsFromNeighbor(const UnitState& unit, const UnitAttributeSource& source) {
+    const AttributeSourceIdentity& identity = source.Identity();
+    const bool isFromUnit = identity.OriginalUnit().IsValid() && identity.OriginalUnit() != unit.Id();
+    return !source.IsStored() && (isFromUnit || identity.RunSourceId().Text().starts_with("Obstacle."));
+}
+
+// How far it will reach where it is dropped, before neighbors add to that.
+float RangeOf(const GridUnit& unit, const TowerDataSO& record) {
+    constexpr auto kRange = EUnitProperty::AttackRange;
+    if (const auto* tower = unit.TryGet<TowerBase>(); tower && tower->UnitState()) {
+        const UnitState& state = *tower->UnitState();
+        const float now = state.ReadScalar(kRange);
+        float range = now;
+        for (const UnitAttributeSourcePtr& source : state.CaptureSources())
+            if (IsFromNeighbor(state, *source))
+                range -= now - state.ReadScalarWithoutSource(kRange, source->StableId());
+        return range;
+    }
+    const auto* stored = unit.TryGet<StorageBoxItem>();
+    TowerTooltipData card;
+    card.Fill(record);
+    card.SetFiguresOnBoard(stored ? stored->UnitState() : nullptr);
+    return card.AttackRange;
 }
 
 bool WentDown(EKeyBoardType action) {
@@ -203,7 +232,7 @@ void GridUnitPlaceHolder::SetAttackRangeSigner(const GridUnit* unit) {
     if (!tower) return;
     ProceduralAttackRangeSigner::Install(&ring);
     ring.SetActive(true);
-    attackRangeSigner->SetLocalScale(Vector3::One() * (2 * tower->AttackRange));
+    attackRangeSigner->SetLocalScale(Vector3::One() * (2 * RangeOf(*unit, *tower)));
 }
 
 void GridUnitPlaceHolder::SetDragUnitSprite(const GridUnit& unit) {

@@ -5,6 +5,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 #include "field/entities/detect_target_comp_base.h"
+#include "field/entities/trap_range.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/input_helper.h"
 
@@ -37,7 +38,8 @@ UnitLikeness::UnitLikeness(const GridUnit& unit) {
     CopyPart(unit.CellsGroup() ? unit.CellsGroup()->SR() : nullptr, *body_);
 
     const auto* detector = unit.Object().TryGetBelow<DetectTargetCompBase>();
-    const SceneObject* circle = detector ? detector->DetectorSigner() : nullptr;
+    const auto* trap = unit.TryGet<TrapRange>();
+    const SceneObject* circle = detector ? detector->DetectorSigner() : trap ? &trap->SizedCircle() : nullptr;
     if (!circle || !IsPointedAt(unit.SR())) return;
     range_ = Instantiate(*circle, {.position = circle->Transform().Position(), .active = true});
     range_->Transform().SetLocalScale(circle->Transform().WorldScale());
