@@ -208,6 +208,13 @@ void BalanceParagraphs(const std::vector<MarkupCharacter>& characters, const std
     }
 }
 
+bool HoldsOneCharacter(std::span<const MarkupCharacter> line) {
+    return std::ranges::count_if(line, [](const MarkupCharacter& character) {
+               return character.sprite >= 0 || (!StaysWithPrevious(character.code) &&
+                                                !IsBreakingBlank(character.code) && character.code != U'\n');
+           }) == 1;
+}
+
 Rect Including(const Rect& a, const Rect& b) {
     return Rect::FromMinMax({std::min(a.x, b.x), std::min(a.y, b.y)},
                             {std::max(a.XMax(), b.XMax()), std::max(a.YMax(), b.YMax())});
@@ -307,10 +314,38 @@ void TextLayout::BreakLines(const TextStyle& style, float width) {
     if (begin < count || lines_.empty() || characters.back().code == U'\n') lines_.push_back({begin, count});
     const bool isCentred =
         style.horizontal == HorizontalAlign::Center || style.horizontal == HorizontalAlign::Geometry;
-    if (!isCentred || lines_.size() < 2 || hasCutWord_) return;
+    if (lines_.size() < 2 || hasCutWord_) return;
+    if (!isCentred) return BringWordsDown(limit);
     std::vector<float> positions{0};
     for (const Placed& placed : placed_) positions.push_back(positions.back() + placed.advance);
     BalanceParagraphs(characters, positions, limit, lines_);
+}
+
+// Where a Chinese paragraph would end with a single character on a line of its own, the word before it comes
+// down too.
+void TextLayout::BringWordsDown(float limit) {
+    const std::span characters = markup_.characters;
+    const auto codeAt = [&](int i) { return characters[static_cast<std::size_t>(i)].code; };
+    const auto charactersOf = [&](const TextLine& line) {
+        return characters.subspan(static_cast<std::size_t>(line.begin),
+                                  static_cast<std::size_t>(line.end - line.begin));
+    };
+    for (std::size_t i = 1; i < lines_.size(); ++i) {
+        TextLine &before = lines_[i - 1], &last = lines_[i];
+        const char32_t tail = codeAt(before.end - 1);
+        const bool beginsParagraph = tail == U'\n' || last.begin == last.end;
+        const bool endsParagraph = i + 1 == lines_.size() || codeAt(last.end - 1) == U'\n';
+        if (beginsParagraph || !endsParagraph || !HoldsOneCharacter(charactersOf(last)) ||
+            (!IsIdeographic(tail) && !IsIdeographic(codeAt(last.begin))))
+            continue;
+        int begin = last.begin - 1;
+        while (begin > before.begin &&
+               (!MayBreakBefore(markup_.characters, begin) || IsWithinWord(codeAt(begin - 1), codeAt(begin))))
+            --begin;
+        TextLine longer{begin, last.end};
+        MeasureLine(longer);
+        if (begin > before.begin && longer.width <= limit) before.end = last.begin = begin;
+    }
 }
 
 void TextLayout::Arrange(std::string_view text, const TextStyle& style, float size, float width,

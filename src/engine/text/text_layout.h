@@ -82,6 +82,7 @@ private:
     void Resolve(const TextStyle& style, const PictureSource& pictures);
     void BreakLines(const TextStyle& style, float width);
     void FindBreaks(int begin, int end, float& used, int& candidate) const;
+    void BringWordsDown(float limit);
     void MeasureLine(TextLine& line) const;
     void PlaceQuads(const TextStyle& style, Vector2 area);
     Rect FillLetter(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at) const;

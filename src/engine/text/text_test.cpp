@@ -107,7 +107,13 @@ TEST_F(TextTest, CentredLinesAreEvenAndEndWithAPhrase) {
         return lengths;
     };
     const std::string dragon = "龙在炉边睡觉，请别吵醒他。";
-    EXPECT_EQ(linesOf(dragon, character * 12.2f), (std::vector{11, 2}));
+    // None is left with a single character, which takes the word before it along.
+    EXPECT_EQ(linesOf(dragon, character * 12.2f), (std::vector{10, 3}));
+    EXPECT_GT(linesOf("龙在炉边睡觉，最多睡满时2。", character * 12.2f).back(), 2);
+    EXPECT_EQ(linesOf("龙\n", character * 12.2f), (std::vector{2, 0}));
+    KeepWordsWhole("吵醒");
+    EXPECT_EQ(linesOf(dragon, character * 12.2f), (std::vector{9, 4}));
+    KeepWordsWhole({});
     style.horizontal = HorizontalAlign::Center;
     EXPECT_EQ(linesOf(dragon, character * 12.2f), (std::vector{7, 6}));
     // Each paragraph by itself, and no line more than before.
