@@ -43,23 +43,37 @@ void InitializeDropdownWithResolution::RefreshByMode(WindowMode mode) {
     List().SetInteractable(DisplaySetting::ShouldShowResolution(mode));
     if (!List().InteractableSelf()) return;
     resolutions_ = displaySetting_->GetAvailableResolutions(mode);
+    shown_ = displaySetting_->GetResolutionInUse();
+    AddResolutionInUse();
     std::vector<std::string> names;
     for (const DisplayMode& size : resolutions_) names.push_back(Format("{0}x{1}", size.width, size.height));
     List().SetOptions(names);
-    ShowResolutionInUse();
+    TickResolutionInUse();
 }
 
-// A list that ticks another size than the window's can't give it: a choice of what is ticked changes nothing.
-void InitializeDropdownWithResolution::ShowResolutionInUse() const {
-    const std::int32_t index =
-        std::max(0, DisplaySetting::FindResolutionIndex(resolutions_, displaySetting_->GetResolutionInUse()));
+void InitializeDropdownWithResolution::TickResolutionInUse() const {
+    const std::int32_t index = std::max(0, DisplaySetting::FindResolutionIndex(resolutions_, shown_));
     if (List().Value() != index) List().SetValueWithoutNotice(index);
 }
 
-// A window takes its size some frames after its mode.
+// A window may have any size. If another one were ticked, choosing that would change nothing.
+void InitializeDropdownWithResolution::AddResolutionInUse() {
+    if (shown_.width < 1 || DisplaySetting::FindResolutionIndex(resolutions_, shown_) >= 0) return;
+    const auto areaOf = [](const DisplayMode& size) { return std::int64_t{size.width} * size.height; };
+    resolutions_.insert(std::ranges::upper_bound(resolutions_, areaOf(shown_), std::greater(), areaOf),
+                        shown_);
+}
+
+// A window takes its size some frames after its mode, another one when somebody drags its edge, and none
+// where the desktop decides.
 void InitializeDropdownWithResolution::OnUpdate() {
     DropdownInitializer::OnUpdate();
-    if (displaySetting_) ShowResolutionInUse();
+    if (!displaySetting_ || List().IsExpanded()) return;
+    const DisplayMode inUse = displaySetting_->GetResolutionInUse();
+    if (inUse.width != shown_.width || inUse.height != shown_.height)
+        RefreshByMode(DisplayPreferences::GetFullScreenMode());
+    else
+        TickResolutionInUse();
 }
 
 void InitializeDropdownWithFullScreenMode::OnStart() {

@@ -13,10 +13,12 @@ public:
     void OnUpdate() override;
 
 private:
-    void ShowResolutionInUse() const;
+    void AddResolutionInUse();
+    void TickResolutionInUse() const;
 
     Ref<DisplaySetting> displaySetting_;
     std::vector<DisplayMode> resolutions_;
+    DisplayMode shown_;
 };
 
 class InitializeDropdownWithFullScreenMode : public DropdownInitializer {

@@ -147,7 +147,9 @@ std::vector<DisplayMode> DisplaySetting::GetAvailableResolutions(WindowMode mode
 }
 
 DisplayMode DisplaySetting::GetResolutionInUse() const {
-    if (Stored::HasResolution()) return Stored::GetResolution();
+    // A window may have been dragged to another size since.
+    if (Stored::HasResolution() && Stored::GetFullScreenMode() != WindowMode::Windowed)
+        return Stored::GetResolution();
     const Vector2Int size = Window().DrawnSize();
     return {size.x, size.y};
 }

@@ -63,7 +63,8 @@ public:
     void SetTargetFrameRate(FrameType option);
 
     std::vector<DisplayMode> GetAvailableResolutions(WindowMode mode) const;
-    // The player's choice. Until there is one, the size that the window has taken.
+    // The player's choice on a full screen. Until there is one, and in a window, the size that the window
+    // has.
     DisplayMode GetResolutionInUse() const;
     void EnsureCurrentResolutionSupported(WindowMode mode);
     void RefreshDisplaySettingUI(WindowMode mode) const;

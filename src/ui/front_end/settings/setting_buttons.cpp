@@ -1,7 +1,9 @@
 #include "ui/front_end/settings/setting_buttons.h"
 
 #include "core/events/events_manager.h"
+#include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
+#include "engine/registry/values.h"
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
@@ -67,6 +69,17 @@ void RestartButton::OnCreate() {
         else
             GameLog::LogError("无法继续游戏");
     });
+}
+
+void RestartButton::OnEnable() {
+    const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
+    LevelState state = LevelState::Shop;
+    if (run) TryParseEnum(run->CurrentLevelState(), state);
+    auto* label = Object().TryGetBelow<LocalizedText>(true);
+    if (!label) return;
+    label->SetKey(state == LevelState::Shop   ? "Restart"
+                  : state == LevelState::Loot ? "RestartAtChest"
+                                              : "RestartAtTiles");
 }
 
 // Before its first shop, a run has no checkpoint to go back to.

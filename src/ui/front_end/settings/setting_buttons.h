@@ -31,6 +31,8 @@ public:
 class RestartButton : public Component {
 public:
     void OnCreate() override;
+    // Says where that checkpoint is: after a fight there is no way back to the shop before it.
+    void OnEnable() override;
     void OnUpdate() override;
 };
 

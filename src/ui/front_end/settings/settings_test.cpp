@@ -248,6 +248,41 @@ TEST_F(Settings, UntilAResolutionIsChosenTheWindowsOwnIsNamed) {
     expectInUse(1440, 900);
 }
 
+// A display may offer one size only, or none that fits the window.
+TEST_F(Settings, TheListNamesTheSizeOfTheWindowWhateverTheDisplayOffers) {
+    StartInCamp(*this, {.width = 1600, .height = 900});
+    Escape();
+    Press("ScreenMode/Dropdown");
+    Press("Item 2: Windowed");
+    for (const Vector2Int size : {Vector2Int{1600, 900}, {1000, 700}}) {
+        // As if somebody had dragged its edge.
+        World().Module<Screen>().Window().SetMode(WindowMode::Windowed, size, 0);
+        Step(3);
+        EXPECT_EQ(Find("Resolution/Dropdown/Caption").Get<Label>().Text(), Format("{0}x{1}", size.x, size.y));
+    }
+}
+
+// After a fight there is no way back to the shop before it.
+TEST_F(Settings, TheButtonThatGoesBackSaysWhereItLeads) {
+    StartAtFirstShop(*this);
+    const auto expectOffer = [this](const char* key) {
+        Escape();
+        EXPECT_EQ(Find("Content/Buttons/Restart/Text").Get<Label>().Text(),
+                  LocalizationKit::GetLocalizedText("UI_Setting", key));
+        Escape();
+    };
+    expectOffer("Restart");
+    StartFight(*this);
+    expectOffer("Restart");
+    WinFight(*this);
+    Run(3);
+    expectOffer("RestartAtChest");
+    PlayToState(*this, LevelState::OpenChunk);
+    expectOffer("RestartAtTiles");
+    PlayToNextShop(*this);
+    expectOffer("Restart");
+}
+
 TEST_F(Settings, RestartingAFightLeadsBackToItsShopWithTimeAndSoundRunning) {
     StartAtTitle(*this);
     Click(Find("Entries/Start"));
