@@ -410,6 +410,8 @@ TEST_F(Loot, AFourthActiveSkillSaysWhichOneItReplaces) {
         return Find("ActiveConfirm/Description/Text_Description").Get<Label>().Text();
     };
     const std::string whetherToAdd = ask();
+    for (const char* name : {"Coal", "Fan", "Ice"})
+        EXPECT_NE(whetherToAdd.find(name), std::string::npos) << whetherToAdd;
     EXPECT_NE(TryFind("ActiveConfirm/Plus"), nullptr);
     Click(Find("ActiveConfirm/Cancel"));
     Run(0.5);

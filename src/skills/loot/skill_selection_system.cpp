@@ -325,9 +325,16 @@ void SkillSelectionSystem::ShowActiveConfirmDescription() {
                         std::ssize(SkillManager::Instance()->ActiveSkills()) >= ActiveSkillCapacity(World());
     activeConfirmModule->FindChild("Plus")->SetActive(!mustGo);
     activeConfirmModule->FindChild("Becomes")->SetActive(mustGo);
+    // Only one of those that she has stands there as a card, but all are named.
+    std::string other;
+    std::int32_t held = 0;
+    for (const auto& skill : SkillManager::Instance()->ActiveSkills()) {
+        ++held;
+        if (skill->SkillData() != owned) other = SkillTexts::Name(*skill->SkillData());
+    }
     LocalizationKit::SetLocalization(&description->Get<Label>(), kTable,
                                      mustGo ? "ActiveConfirmReplacement" : "ActiveConfirmDescription",
-                                     {SkillTexts::Name(*owned), SkillTexts::Name(*chosen)});
+                                     {SkillTexts::Name(*owned), SkillTexts::Name(*chosen), held, other});
     Layouts::RebuildNow(*activeConfirmModule);
 }
 
