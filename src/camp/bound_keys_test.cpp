@@ -52,6 +52,18 @@ TEST_F(BoundKeys, HaveNamesThatFitTheirCaps) {
     ExpectNamesToFit(EKeyBoardType::ActiveSkill, "SkillButton/Key/Text");
 }
 
+// Whoever gives the key to something else can still click on the cap, and a mouse on it says so.
+TEST_F(BoundKeys, AKeyGivenAwayLeavesAMouseOnTheCap) {
+    StartInCamp(*this);
+    PutPrincessAt(*this, Find<Teleport>().Transform().Position().XY());
+    const auto& mouse = Find("InteractPrompt/Mouse").Get<Image>();
+    EXPECT_FALSE(mouse.IsActiveAndEnabled());
+    Bind(EKeyBoardType::RotateItemClockwise, 'e');
+    Step(2);
+    EXPECT_TRUE(mouse.IsActiveAndEnabled());
+    SavePicture("camp_key_given_away");
+}
+
 TEST_F(BoundKeys, DoNothingElseInTheCamp) {
     StartInFullCamp(*this, true, 1000);
     const HandBookPanel& handbook = Find<HandBookPanel>();

@@ -151,8 +151,9 @@ View::Mask OnGrid::CurrentMask() const {
     const CanvasGridUnitData& entry = Unit().UnitData();
     if (entry.IsLocked) return entry.IsDiscovery() ? Mask::Silhouette : Mask::Locked;
     const HandbookScript* handbook = Handbook();
-    const bool isPickedOut =
-        handbook && (handbook->HighlightObj() == &Unit() || handbook->IsLoadoutSelected(entry.ID));
+    // Among picks, the item that the page shows would look like one of them.
+    const bool isPickedOut = handbook && (handbook->IsSelectionMode() ? handbook->IsLoadoutSelected(entry.ID)
+                                                                      : handbook->HighlightObj() == &Unit());
     return isPickedOut || IsActiveHover() ? Mask::Highlight : Mask::Plain;
 }
 

@@ -20,6 +20,7 @@ REGISTER_TYPE(JuicyButton)
     .Field("hoveredSprite", &JuicyButton::hoveredSprite)
     .Field("pressedSprite", &JuicyButton::pressedSprite)
     .Field("buttonText", &JuicyButton::buttonText)
+    .Field("mouse", &JuicyButton::mouse)
     .Field("animationSpeed", &JuicyButton::animationSpeed)
     .Field("baseScale", &JuicyButton::baseScale)
     .Field("pressedFactor", &JuicyButton::pressedFactor)
@@ -45,6 +46,7 @@ void JuicyButton::RefreshKeyText() {
     if (!keys || !buttonText) return;
     const std::string name = ReplaceAll(keys->GetKeyName(EKeyBoardType::Interact), "<b>", "");
     buttonText->SetText(ReplaceAll(name, "</b>", ""));
+    if (mouse) mouse->SetEnabled(name.empty());
 }
 
 void JuicyButton::OnKeyBindingChanged(EKeyBoardType action, EKeySlot, std::int32_t) {

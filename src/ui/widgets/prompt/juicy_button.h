@@ -30,6 +30,8 @@ public:
     Ref<Image> background;
     Ref<Sprite> normalSprite, hoveredSprite, pressedSprite;
     Ref<Label> buttonText;
+    // Stands on the cap while the key is given to something else, and only a click helps.
+    Ref<Image> mouse;
     // Of the release; popping in takes twice as long.
     float animationSpeed = 12;
     Vector3 baseScale{1, 1, 1};
