@@ -59,6 +59,8 @@ void Panel::SetVisibleImmediate(bool isVisible) {
 
 void Panel::Show(std::function<void()> confirmAction) {
     SetVisibleImmediate(false);
+    // It may have answered the question before this one.
+    if (confirmButton) confirmButton->TakeNoPressFor();
     onConfirm_ = std::move(confirmAction);
     place_.Enter();
     Object().MoveToEnd();
