@@ -28,6 +28,19 @@ Color32 Bitmap::At(int x, int y) const {
                   static_cast<std::size_t>(x)];
 }
 
+Bitmap Bitmap::Plain(int width, int height) {
+    constexpr Color32 kRim{42, 31, 51, 255}, kDark{122, 106, 140, 255}, kLight{150, 134, 166, 255};
+    Bitmap plain{width, height, {}};
+    // Four squares a side, however large it is.
+    const int square = std::max(1, std::min(width, height) / 4), rim = std::max(1, square / 4);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const bool isRim = x < rim || y < rim || x >= width - rim || y >= height - rim;
+            plain.pixels.push_back(isRim ? kRim : (x / square + y / square) % 2 == 0 ? kDark : kLight);
+        }
+    return plain;
+}
+
 Bitmap Bitmap::FromPng(ByteSpan data, std::string_view name) {
     PngReader reader;
     const auto fail = [&] {

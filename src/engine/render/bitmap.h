@@ -17,6 +17,9 @@ struct Bitmap {
     Color32 At(int x, int y) const;
     bool operator==(const Bitmap&) const = default;
 
+    // What is shown for a picture that is missing or can't be read: squares of two greys.
+    static Bitmap Plain(int width, int height);
+
     // Throw when the data is no picture, or can't be written.
     static Bitmap FromPng(ByteSpan data, std::string_view name = "picture");
     static Bitmap Load(const std::filesystem::path& file);

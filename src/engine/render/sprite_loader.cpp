@@ -1,9 +1,11 @@
-// Sprites by name, from the pages that the art tool makes: some hold many, others a single one.
+// Sprites by name, from the pages that the art tool makes: some hold many, others a single one. A game
+// without pictures is still a game: whichever can't be had, a plain one stands in for it.
 
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_folder_changes.h"
 #include "engine/content/content_text.h"
+#include "engine/render/bitmap.h"
 #include "engine/render/sprite.h"
 
 #include <map>
@@ -12,6 +14,7 @@ namespace engine {
 namespace {
 
 constexpr std::string_view kPageFolder = "Art";
+constexpr float kPlainSide = 16;
 
 class SpriteLoader : public AssetLoader {
 public:
@@ -20,14 +23,16 @@ public:
         const auto found = sprites_.find(path);
         if (found == sprites_.end()) return nullptr;
         const auto& [page, info] = found->second;
-        return std::make_unique<Sprite>(path.substr(path.rfind('/') + 1), PictureOf(*page), info);
+        const std::string name = path.substr(path.rfind('/') + 1);
+        if (Texture* picture = TryPictureOf(*page)) return std::make_unique<Sprite>(name, *picture, info);
+        return std::make_unique<Sprite>(name, PlainPicture(), PlainInfo(info));
     }
 
-    // A game without pictures is still a game.
     std::unique_ptr<Tracked> MakeStandIn(const std::string& path) override {
         LogWarning("There is no picture '" + path + "', so a plain one stands in.");
-        return std::make_unique<Sprite>(path.substr(path.rfind('/') + 1), PlainPicture(),
-                                        SpriteInfo{.rect = {0, 0, 16, 16}, .pixelsPerUnit = 16});
+        return std::make_unique<Sprite>(
+            path.substr(path.rfind('/') + 1), PlainPicture(),
+            SpriteInfo{.rect = {0, 0, kPlainSide, kPlainSide}, .pixelsPerUnit = kPlainSide});
     }
 
     std::vector<std::string> List(std::string_view folder, const ContentFiles& files) override {
@@ -47,6 +52,7 @@ private:
         int width, height;
         TextureOptions options;
         std::unique_ptr<Texture> texture;
+        bool isUnreadable = false;
     };
     struct Entry {
         Page* page;
@@ -62,7 +68,13 @@ private:
         if (paths == indexed_) return;
         indexed_ = paths;
         sprites_.clear();
-        for (const ContentFile* file : found) ReadPage(*file);
+        for (const ContentFile* file : found) {
+            try {
+                ReadPage(*file);
+            } catch (const Error& error) {
+                LogWarning("These pictures can't be found, so plain ones stand in. " + error.Message());
+            }
+        }
     }
 
     void ReadPage(const ContentFile& file) {
@@ -115,30 +127,34 @@ private:
         return numbers;
     }
 
-    // Read when the first of its sprites is wanted.
-    static Texture& PictureOf(Page& page) {
-        if (!page.texture) {
-            page.texture = Texture::FromPng(page.picture, page.options);
-            if (page.texture->Width() != page.width || page.texture->Height() != page.height)
+    // Read when the first of its sprites is wanted. Null when it can't be.
+    static Texture* TryPictureOf(Page& page) {
+        if (page.texture || page.isUnreadable) return page.texture.get();
+        try {
+            std::unique_ptr<Texture> texture = Texture::FromPng(page.picture, page.options);
+            if (texture->Width() != page.width || texture->Height() != page.height)
                 throw Error(ErrorKind::BadContent,
                             page.picture.string() + ": its size isn't the one beside its sprites");
+            page.texture = std::move(texture);
+        } catch (const Error& error) {
+            page.isUnreadable = true;
+            LogWarning("A picture can't be read, so a plain one stands in. " + error.Message());
         }
-        return *page.texture;
+        return page.texture.get();
+    }
+
+    // As wide as the picture that it stands for, about the same pivot.
+    static SpriteInfo PlainInfo(const SpriteInfo& meant) {
+        const float width = meant.rect.width / meant.pixelsPerUnit;
+        return {.rect = {0, 0, kPlainSide, kPlainSide},
+                .pivot = meant.pivot,
+                .pixelsPerUnit = width > 0 ? kPlainSide / width : kPlainSide};
     }
 
     static Texture& PlainPicture() {
         static const std::unique_ptr<Texture> picture = [] {
-            constexpr int kSide = 16;
-            std::vector<Color32> pixels;
-            for (int i = 0; i < kSide * kSide; ++i) {
-                const int x = i % kSide, y = i / kSide;
-                const bool isRim = x == 0 || y == 0 || x == kSide - 1 || y == kSide - 1;
-                const bool isDark = (x / 4 + y / 4) % 2 == 0;
-                pixels.push_back(isRim    ? Color32{42, 31, 51, 255}
-                                 : isDark ? Color32{122, 106, 140, 255}
-                                          : Color32{150, 134, 166, 255});
-            }
-            return std::make_unique<Texture>("Plain", kSide, kSide, pixels,
+            constexpr int kSide = static_cast<int>(kPlainSide);
+            return std::make_unique<Texture>("Plain", kSide, kSide, Bitmap::Plain(kSide, kSide).pixels,
                                              TextureOptions{.filter = TextureFilter::Point});
         }();
         return *picture;

@@ -35,15 +35,16 @@ public:
                    ? texture_.changed_
                    : Texture::Box{0, 0, texture_.width_, texture_.height_};
     }
-    bool ReadAgain() {
-        if (!texture_.colors_.empty() || texture_.format_ != TextureFormat::Color) return true;
+    void ReadAgain() {
+        if (!texture_.colors_.empty() || texture_.format_ != TextureFormat::Color) return;
         try {
             read_ = PictureReadAhead::Take(texture_.file_);
-            if (read_->width == texture_.width_ && read_->height == texture_.height_) return true;
+            if (read_->width == texture_.width_ && read_->height == texture_.height_) return;
         } catch (const Error& error) {
-            LogWarning("The picture '" + texture_.Name() + "' can't be read again: " + error.Message());
+            LogWarning("The picture '" + texture_.Name() + "' can't be read, so a plain one stands in. " +
+                       error.Message());
         }
-        return false;
+        read_ = std::make_shared<const Bitmap>(Bitmap::Plain(texture_.width_, texture_.height_));
     }
     std::span<const Color32> Colors() const { return read_ ? read_->pixels : texture_.colors_; }
     std::span<const std::uint8_t> Alphas() const { return texture_.alphas_; }
@@ -122,7 +123,7 @@ void GlTextures::Update(Copy& copy, Texture& texture) {
     const std::size_t first =
         static_cast<std::size_t>(box.bottom) * rowLength + static_cast<std::size_t>(box.left);
     if (isColor) {
-        if (!source.ReadAgain()) return;
+        source.ReadAgain();
         // In bands, so that a large page needs no second copy of its size.
         constexpr int kBandRows = 64;
         for (int band = 0; band < height; band += kBandRows) {
