@@ -5,6 +5,7 @@
 #include "engine/audio/sound_system.h"
 #include "engine/base/log.h"
 #include "engine/base/random.h"
+#include "engine/content/content_list.h"
 #include "engine/platform/quit_signals.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
@@ -22,6 +23,8 @@ namespace {
 
 constexpr double kHeadlessFrame = 1.0 / 60;
 constexpr int kIconFrame = 20;
+// Beside the program: see tools/setup/contents.
+constexpr const char* kContentList = "content.list";
 
 // A picture needs a graphics context, a headless run alone doesn't.
 bool NeedsPictures(const StartOptions& options) {
@@ -57,17 +60,20 @@ private:
 bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
     RunningGame game(window, device);
     if (!game.Start(options.scene)) return false;
+    // The log has told what is damaged.
+    if (game.IsTellingOfDamage() && options.isHeadless) return false;
     // The verbose log has told it already.
-    if (!options.isVerbose) std::puts(DescribeContent().c_str());
+    if (!options.isVerbose && !game.IsTellingOfDamage()) std::puts(DescribeContent().c_str());
 
     FrameTimer timer;
-    World& world = game.World();
-    DrawSystem& drawing = world.Module<DrawSystem>();
-    for (int frame = 1; !world.WantsToQuit() && (options.frames == 0 || frame <= options.frames); ++frame) {
+    for (int frame = 1; !game.World().WantsToQuit() && (options.frames == 0 || frame <= options.frames);
+         ++frame) {
+        World& world = game.World();
         if (QuitSignals::WereSent()) world.Quit();
         // Nobody looks at a headless run, so only the frame whose picture is written is drawn.
         if (options.isHeadless && options.frames > 0)
-            drawing.SetDevice(frame == options.frames || world.WantsToQuit() ? device : nullptr);
+            world.Module<DrawSystem>().SetDevice(frame == options.frames || world.WantsToQuit() ? device
+                                                                                                : nullptr);
         const double passed = timer.Next();
         // Nobody guards the dragon while the window is minimised, so its time stands still.
         const bool isPlayed = options.isHeadless || window.IsVisible();
@@ -81,7 +87,9 @@ bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
         if (frame == kIconFrame) GiveIcon(window);
         window.WaitForNextFrame();
     }
-    return options.screenshot.empty() || drawing.CaptureScreen(options.screenshot);
+    const bool isDrawn =
+        options.screenshot.empty() || game.World().Module<DrawSystem>().CaptureScreen(options.screenshot);
+    return isDrawn && !game.IsTellingOfDamage();
 }
 
 }  // namespace
@@ -105,6 +113,9 @@ int RunGame(const StartOptions& options) {
     }
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open(), SoundOutput::TryOpen);
 
+    std::error_code failure;
+    CompareWithList(GameContent(),
+                    std::filesystem::read_symlink("/proc/self/exe", failure).parent_path() / kContentList);
     const bool isFine = Play(*window, device.get(), options);
     // What the scenes set as they were unloaded is written too.
     Preferences::Shared().Flush();

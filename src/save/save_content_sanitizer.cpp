@@ -217,6 +217,9 @@ void SaveManager::SanitizeMainProgress(SaveFieldBuffer& buffer) {
     buffer.Change<InRunEventPermanentState>(ProgressFieldKey(Field::PermanentEvents), CleanRescues);
     for (const auto& [key, value] : buffer.Enumerate())
         if (value.HasValue()) CheckValues(*value.Type(), value.Data());
+    // Some catalogues are first read by these very checks. One that is damaged knows less than the player
+    // owns.
+    SaveContentSanitizer::RequireCatalog();
 }
 
 }  // namespace game

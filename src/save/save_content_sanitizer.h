@@ -14,7 +14,8 @@ struct UnitPersistentSnapshot;
 // Checks what a save names against the content of this build. Files outlive content: an id may be gone.
 class SaveContentSanitizer {
 public:
-    // Throws while the content isn't loaded, when every id would look unknown and good progress be dropped.
+    // Throws while the content isn't loaded, or isn't whole: ids would look unknown and good progress be
+    // dropped.
     static void RequireCatalog();
     // A tower or a gene.
     static bool UnitExists(std::string_view id);

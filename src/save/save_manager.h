@@ -104,8 +104,9 @@ public:
     static MainProgressData CreateFreshMainSave();
     static MainProgressData DecodeMainFields(const SaveFieldBuffer& buffer);
     static RunCheckpointData DecodeRunFields(const SaveFieldBuffer& buffer);
+    // All that the checks of a save ask is loaded, and nothing of it is missing or damaged.
     static bool IsContentReady();
-    // Just before a run starts. A failure is only a warning.
+    // Just before a run starts, the achievements too. A failure is only a warning.
     static void BackupMainSaveBeforeRun();
     // The file and its backups.
     static void DeleteSaveFamily(std::string_view name);

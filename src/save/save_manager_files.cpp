@@ -5,10 +5,15 @@
 #include "core/hooks/game_telemetry.h"
 #include "engine/base/guid.h"
 #include "engine/base/text.h"
+#include "engine/content/content_faults.h"
 #include "engine/registry/register.h"
+#include "meta/skin_selection_catalog.h"
+#include "run/difficulty/difficulty_profile.h"
 #include "run/loop/level_manager.h"
+#include "save/achievement_save_manager.h"
 #include "save/format/save_file_reading.h"
 #include "save/format/save_file_store.h"
+#include "save/save_content_sanitizer.h"
 #include "save/save_manager.h"
 #include "save/save_troubles.h"
 
@@ -69,7 +74,8 @@ RunProgressInputs* SaveManager::ActiveProgressInputs() {
 
 bool SaveManager::IsContentReady() {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-    return board && board->IsPersistenceContentReady;
+    return board && board->IsPersistenceContentReady && IsContentWhole() && SkinSelectionCatalog::Load() &&
+           DifficultyProfile::LoadRuntimeProfile();
 }
 
 MainProgressData SaveManager::CreateFreshMainSave() {
@@ -209,6 +215,7 @@ std::optional<RunCheckpointData> SaveManager::TryReadRunCheckpoint() {
         SanitizeRunFields(buffer);
         RunCheckpointData checkpoint = DecodeRunFields(buffer);
         ValidateRunUnitSnapshots(checkpoint);
+        SaveContentSanitizer::RequireCatalog();
         return checkpoint;
     } catch (const Error& failure) {
         lastReadResult_ = ResultOfCheckFailure(failure);
@@ -302,6 +309,7 @@ bool SaveManager::WriteSnapshotToFile(std::string_view name, const SaveFieldBuff
             written.AttributeSourceFormatVersion() != CurrentRunAttributeSourceFormatVersion)
             ThrowInvalidOperation("没有当前版本的已提交局内检查点。");
         ValidateRunUnitSnapshots(written);
+        SaveContentSanitizer::RequireCatalog();
         SaveFileStore::Write(SaveFilePolicy::GetPath(name), SerializeFileFields(copy, prettyPrint), kWarn);
         GameTelemetry::CheckpointPersisted(
             written.HasTelemetryCheckpoint() ? std::optional(written.TelemetryCheckpoint()) : std::nullopt,

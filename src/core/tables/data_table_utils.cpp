@@ -7,6 +7,7 @@
 #include "engine/base/numbers.h"
 #include "engine/base/ordered_set.h"
 #include "engine/content/assets.h"
+#include "engine/content/content_faults.h"
 
 namespace game {
 namespace {
@@ -33,6 +34,14 @@ JsonValue RowOf(const DataAsset& record, const TypeInfo& row) {
     return json;
 }
 
+std::string PathOf(std::string_view table) {
+    return Format("{0}/{1}", DataTableUtils::jsonDataResourcesLoadPath, table);
+}
+
+void AddFault(std::string_view table, const Error& error) {
+    AddContentFault(PathOf(table) + ".json: " + error.Message());
+}
+
 void CheckIds(const JsonValue& rows) {
     OrderedSet<std::string> ids;
     for (const JsonValue& row : rows.Items()) {
@@ -46,12 +55,16 @@ void CheckIds(const JsonValue& rows) {
 }  // namespace
 
 JsonValue ReadTableText(std::string_view name) {
-    const Ref<TextAsset> text =
-        Load<TextAsset>(Format("{0}/{1}", DataTableUtils::jsonDataResourcesLoadPath, name));
-    if (!text) throw Error(ErrorKind::FileNotFound, "Failed to load JSON from Resources folder.");
-    JsonValue rows = ParseJson(text->Text());
-    rows.Items();
-    return rows;
+    try {
+        const Ref<TextAsset> text = Load<TextAsset>(PathOf(name));
+        if (!text) throw Error(ErrorKind::FileNotFound, "Failed to load JSON from Resources folder.");
+        JsonValue rows = ParseJson(text->Text());
+        rows.Items();
+        return rows;
+    } catch (const Error& error) {
+        AddFault(name, error);
+        throw;
+    }
 }
 
 std::optional<JsonValue> DataTableUtils::TryReadRows(const std::string& name, RecordSource records,
@@ -67,6 +80,7 @@ std::optional<JsonValue> DataTableUtils::TryReadRows(const std::string& name, Re
         CheckIds(rows);
         return rows;
     } catch (const Error& error) {
+        AddFault(name, error);
         if (error.Is(ErrorKind::FileNotFound))
             engine::LogError(error.Message());
         else

@@ -1,6 +1,7 @@
 #include "engine/content/assets.h"
 
 #include "engine/base/log.h"
+#include "engine/content/content_faults.h"
 #include "engine/content/content_watch.h"
 
 #include <algorithm>
@@ -52,6 +53,7 @@ Tracked* Find(Family& family, std::string_view path) {
     } catch (const Error& error) {
         family.loaded.erase(key);
         family.damaged.emplace(key, error.Message());
+        AddContentFault(error.Message(), ReachOfContent(key));
         throw;
     }
 }
@@ -144,6 +146,7 @@ void ForgetLoadedAssets() {
         family.standIns.clear();
         family.damaged.clear();
     }
+    ForgetContentFaults();
 }
 
 // ---- texts

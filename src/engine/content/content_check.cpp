@@ -13,10 +13,11 @@
 #include <functional>
 
 namespace engine {
-namespace {
 
-void CheckFile(const ContentFile& file) {
-    if (file.path.starts_with("Scenes/")) {
+void ReadWholeFile(const ContentFile& file) {
+    if (file.extension != "json") {
+        ReadBinaryFile(file.file);
+    } else if (file.path.starts_with("Scenes/")) {
         World world;
         ReadSceneFile(file.path, world);
     } else if (file.path.starts_with("Prefabs/")) {
@@ -29,6 +30,8 @@ void CheckFile(const ContentFile& file) {
             text.Fail(text.Json(), "the record doesn't name its \"class\"");
     }
 }
+
+namespace {
 
 // "Prefabs/UI/Window.json:4:12: " where a file names what the message has between quotes, or nothing. For
 // what is logged without its place.
@@ -81,7 +84,7 @@ std::vector<std::string> CheckContent(const ContentFiles& files) {
         if (entry.type != LogType::Log) faults.push_back(PlaceOfNamed(files, entry.message) + entry.message);
     });
     for (const TypeInfo* type : TypeInfo::All()) check([&] { CheckClass(*type); });
-    for (const ContentFile* file : files.FindBelow("", "json")) check([&] { CheckFile(*file); });
+    for (const ContentFile* file : files.FindBelow("", "json")) check([&] { ReadWholeFile(*file); });
     DropRetold(faults);
     return faults;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/log.h"
+#include "engine/content/content_faults.h"
 #include "engine/content/content_folder_changes.h"
 
 #include <system_error>
@@ -82,6 +83,7 @@ const ContentFiles& GameContent() {
 void SetContentFolders(const std::vector<FilePath>& folders) {
     Current() = std::make_unique<const ContentFiles>(folders);
     ++changes;
+    ForgetContentFaults();
 }
 
 int ContentFolderChanges() {

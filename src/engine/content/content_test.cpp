@@ -1,6 +1,9 @@
+#include "engine/base/git_sum.h"
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_check.h"
+#include "engine/content/content_faults.h"
+#include "engine/content/content_list.h"
 #include "engine/content/content_watch.h"
 #include "engine/content/demo/demo_components.h"
 #include "engine/content/instantiate.h"
@@ -321,6 +324,49 @@ TEST_F(ContentTest, WhoeverChangesWhatIsLoadedIsNoticed) {
     ForgetLoadedAssets();
     EXPECT_EQ(Load<Recipe>("SO/Cake")->price, 7);
     EXPECT_EQ(watch.FindChanges(), std::vector<std::string>());
+}
+
+// A player may change and add what he likes, as long as it can be read.
+TEST_F(ContentTest, AgainstTheListOnlyWhatIsMissingOrUnreadableIsAFault) {
+    constexpr std::string_view kCake = R"({"class": "Recipe", "price": 7})";
+    const FilePath list = PersistentDirectory() / "content.list";
+    const auto compare = [&] {
+        ForgetLoadedAssets();
+        SetContentFolders({folder_.Path()});
+        LogCapture log;
+        CompareWithList(GameContent(), list);
+        std::string faults;
+        for (const ContentFault& fault : ContentFaults()) faults += fault.text + "\n";
+        return faults;
+    };
+    Write("SO/Cake.json", kCake);
+    Write("Localization/en/A.json", "{}");
+    // As "git hash-object" says.
+    EXPECT_EQ(GitSumHex(AsBytes("龙\n")), "7b87eb51030a097e9c281a3927a400a78ab0f66e");
+    WriteFile(list, "100644 " + GitSumHex(AsBytes(kCake)) + " 0\tcontent/SO/Cake.json\n100644 " +
+                        GitSumHex(AsBytes("{}")) + " 0\tcontent/Localization/en/A.json\n");
+    EXPECT_EQ(compare(), "");
+    Write("SO/Cake.json", R"({"class": "Recipe", "price": 8})");
+    Write("SO/Pie.json", R"({"class": "Recipe"})");
+    EXPECT_EQ(compare(), "");
+
+    Write("SO/Cake.json", R"({"class": "Recipe", "price": "dear"})");
+    EXPECT_TRUE(compare().starts_with("SO/Cake.json:1:30: ")) << compare();
+    EXPECT_FALSE(IsContentWhole());
+    Write("SO/Pie.json", "");
+    EXPECT_TRUE(compare().find("\nSO/Pie.json: ") != std::string::npos) << compare();
+    Write("SO/Pie.json", R"({"class": "Recipe"})");
+    Write("SO/Cake.json", kCake.substr(0, 12));
+    EXPECT_TRUE(compare().starts_with("SO/Cake.json: ")) << compare();
+    DeleteFile(folder_.Path() / "SO/Cake.json");
+    EXPECT_EQ(compare(), "SO/Cake.json: the file is missing\n");
+    Write("SO/Cake.json", kCake);
+    // Texts are only looked at.
+    Write("Localization/en/A.json", "{");
+    EXPECT_TRUE(compare().starts_with("Localization/en/A.json: ")) << compare();
+    EXPECT_TRUE(IsContentWhole());
+    DeleteFile(list);
+    EXPECT_EQ(compare(), "");
 }
 
 // Ten thousand objects come and go: no id repeats, and an inactive manager is found before any hook has run.

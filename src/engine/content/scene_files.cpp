@@ -1,6 +1,7 @@
 #include "engine/content/scene_files.h"
 
 #include "engine/content/assets.h"
+#include "engine/content/content_faults.h"
 #include "engine/content/object_reader.h"
 #include "engine/scene/world.h"
 
@@ -43,8 +44,13 @@ REGISTER_ASSET_LOADER(SceneObject, TemplateLoader);
 void ReadSceneFile(const std::string& path, World& world) {
     const ContentFile* file = GameContent().TryFind(path, "json");
     if (!file) throw Error(ErrorKind::BadContent, "there is no scene '" + path + "'");
-    const ContentText text(*file);
-    ObjectReader(text).ReadScene(world);
+    try {
+        const ContentText text(*file);
+        ObjectReader(text).ReadScene(world);
+    } catch (const Error& error) {
+        AddContentFault(error.Message());
+        throw;
+    }
 }
 
 void ConnectSceneFiles(World& world) {

@@ -1,6 +1,7 @@
 #include "engine/language/language.h"
 
 #include "engine/base/log.h"
+#include "engine/content/content_faults.h"
 #include "engine/content/content_text.h"
 
 #include <algorithm>
@@ -70,11 +71,17 @@ bool IsOne(const TextArgument& argument) {
     return plain == "1";
 }
 
+void TellFault(const std::string& fault) {
+    LogError(fault);
+    AddContentFault(fault, FaultReach::Looks);
+}
+
 std::vector<Locale> ReadLocales(const ContentFiles& files) {
     std::vector<Locale> locales;
     const ContentFile* list = files.TryFind(std::string(kFolder) + "/locales", "json");
     if (!list) {
         LogWarning("There are no languages: Localization/locales.json is missing.");
+        AddContentFault("Localization/locales.json: the file is missing", FaultReach::Looks);
         return locales;
     }
     // The game must start without its texts too: everybody waits for the language.
@@ -85,6 +92,7 @@ std::vector<Locale> ReadLocales(const ContentFiles& files) {
                                TextOf(locale, "fallback")});
     } catch (const Error& error) {
         LogError("The list of languages can't be read: " + error.Message());
+        AddContentFault(error.Message(), FaultReach::Looks);
     }
     return locales;
 }
@@ -151,10 +159,10 @@ const Language::Tables& Language::TablesOf(const Locale& locale) const {
                 if (value.IsText())
                     table.InsertOrAssign(key, value.AsText());
                 else
-                    LogError(text.Place(value) + "a text is wanted");
+                    TellFault(text.Place(value) + "a text is wanted");
             }
         } catch (const Error& error) {
-            LogError(error.Message());
+            TellFault(error.Message());
         }
     }
     return loaded_[locale.code] = std::move(tables);

@@ -1,5 +1,6 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/content/content_faults.h"
 #include "engine/content/instantiate.h"
 #include "engine/render/bitmap.h"
 #include "engine/render/material.h"
@@ -77,6 +78,34 @@ TEST_F(SpriteFiles, AreFoundByNameAndShownByTemplates) {
     EXPECT_TRUE(ghost->Get<SpriteRenderer>().Sprite());
     EXPECT_EQ(log.Count(LogType::Warning), 1);
     EXPECT_EQ(log.Entries().size(), 1u);
+}
+
+// A record that names a picture, such as a catalogue of skins, would be lost with it.
+TEST_F(SpriteFiles, APictureThatCannotBeReadIsAPlainOneOfItsSize) {
+    const std::string whole = ReadTextFile(folder_ / "Art" / "atlas_00.png");
+    for (const std::string& damaged : {std::string(), whole.substr(0, 10), std::string(60, '\0')}) {
+        const std::string name = "Damaged" + std::to_string(damaged.size());
+        WriteFile(folder_ / "Art" / (name + ".png"), damaged);
+        WriteFile(
+            folder_ / "Art" / (name + ".json"),
+            R"({"page": ")" + name + R"(.png", "width": 40, "height": 80, "sprites": [{"name": "Sprites/)" +
+                name +
+                R"(", "rect": [10, 10, 20, 30], "pivot": [0.5, 0], "pixelsPerUnit": 10, "border": [0, 0, 0, 0]}]})");
+        WriteFile(
+            folder_ / "Prefabs" / (name + ".json"),
+            R"({"name": "Tower", "components": {"SpriteRenderer": {"sprite": "Sprites/)" + name + R"("}}})");
+        SetContentFolders({folder_});
+        LogCapture log;
+        const Ref<SceneObject> tower = Load<SceneObject>("Prefabs/" + name);
+        ASSERT_TRUE(tower) << name;
+        const Sprite* sprite = tower->Get<SpriteRenderer>().Sprite();
+        ASSERT_TRUE(sprite);
+        EXPECT_EQ(sprite->Size().x, 2);
+        EXPECT_EQ(sprite->Pivot(), (Vector2{0.5f, 0}));
+        EXPECT_EQ(log.Count(LogType::Warning), 1);
+        EXPECT_EQ(log.Entries().size(), 1u);
+        EXPECT_TRUE(IsContentWhole());
+    }
 }
 
 TEST_F(SpriteFiles, AMaterialWithAnUnknownShaderIsAContentFault) {
