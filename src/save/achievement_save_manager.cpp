@@ -82,12 +82,25 @@ bool SetAsideIfDamaged(const Error& failure) {
     try {
         const FilePath aside = SaveFileStore::SetDamagedAside(AchievementSaveManager::GetSavePath());
         GameLog::LogWarning("成就存档损坏，损坏的文件保留为 " + aside.filename().string() + "。");
-        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::AchievementsAreUnreadable);
         return true;
     } catch (const Error& refusal) {
         GameLog::LogWarning("损坏的成就存档无法移开：" + refusal.Message());
         return false;
     }
+}
+
+// The newest good one. A file that alone has vanished comes back as well.
+std::optional<Data> TryReadBackup() {
+    for (const FilePath& backup : SaveFileStore::ListBackups(AchievementSaveManager::GetSavePath())) {
+        try {
+            Data data = ReadFile(backup);
+            GameLog::LogWarning("成就存档损坏或丢失，已从备份恢复：" + backup.filename().string() + "。");
+            return data;
+        } catch (const Error&) {
+            // An older one may be whole.
+        }
+    }
+    return std::nullopt;
 }
 
 }  // namespace
@@ -104,19 +117,35 @@ Data& AchievementSaveManager::EnsureLoaded() {
 void AchievementSaveManager::Load() {
     state.isDirty = state.canSave = false;
     state.cache.emplace();
+    bool wasDamaged = false;
     try {
         if (FileExists(GetSavePath())) {
             state.cache = ReadFile(GetSavePath());
             GameLog::LogInfo(Format("[AchievementSaveManager] 加载成功，已完成成就: {0}",
                                     state.cache->completedAchievements.size()));
-        } else {
-            GameLog::LogInfo("[AchievementSaveManager] 无存档文件，创建新存档");
+            state.canSave = true;
+            return;
         }
-        state.canSave = true;
     } catch (const Error& failure) {
         GameLog::LogError("[AchievementSaveManager] 加载失败: " + failure.Message());
-        state.canSave = SetAsideIfDamaged(failure);
+        wasDamaged = SetAsideIfDamaged(failure);
+        if (!wasDamaged) return;
     }
+    state.canSave = true;
+    if (std::optional<Data> backup = TryReadBackup()) {
+        state.cache = std::move(backup);
+        Save(true);
+        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::BackupWasUsed);
+    } else if (wasDamaged) {
+        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::AchievementsAreUnreadable);
+    } else {
+        GameLog::LogInfo("[AchievementSaveManager] 无存档文件，创建新存档");
+    }
+}
+
+void AchievementSaveManager::BackupBeforeRun() {
+    if (FileExists(GetSavePath()))
+        SaveFileStore::Backup(GetSavePath(), [](const std::string& text) { GameLog::LogWarning(text); });
 }
 
 void AchievementSaveManager::Save(bool force) {
@@ -180,6 +209,7 @@ void AchievementSaveManager::Reset() {
     state.cache.emplace();
     state.isDirty = true;
     Save(true);
+    SaveFileStore::DeleteBackups(GetSavePath());
     GameLog::LogInfo("[AchievementSaveManager] 已重置所有成就数据");
 }
 

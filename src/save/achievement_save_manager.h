@@ -9,8 +9,8 @@
 namespace game {
 
 // Completed achievements and the lifetime counters, in a file of their own. A damaged one is kept aside, and
-// a new one begins. One of a newer build, or out of reach, is never touched: achievements then go on in
-// memory alone.
+// the newest good backup takes its place, or else a new one begins. One of a newer build, or out of reach, is
+// never touched: achievements then go on in memory alone.
 class AchievementSaveManager {
 public:
     struct AchievementSaveData {
@@ -25,6 +25,7 @@ public:
 
     static void Load();
     static FilePath GetSavePath();
+    static void BackupBeforeRun();
     // Unforced, it writes only what has changed, and at most every five seconds.
     static void Save(bool force = false);
 

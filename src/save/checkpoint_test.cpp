@@ -40,6 +40,7 @@
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "testing/family_trial.h"
+#include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_profile.h"
@@ -836,6 +837,37 @@ TEST_F(Checkpoint, AFullDiskOrAReadOnlyFolderIsToldAndLosesNothing) {
         ASSERT_TRUE(Saves().SaveAutoSave() && Saves().TrySettleRunCurrency(crystals, true));
         EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), crystals);
         EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), crystals);
+    }
+}
+
+// The question that asks before a run is left promises this shop.
+TEST_F(Checkpoint, WhoLeavesARunWhileTheDiskIsFullComesBackToItsLastShop) {
+    StartInCamp(*this);
+    SetOut(*this, {});
+    WaitForShop(*this);
+    const auto leave = [&] { ChangeScene(*this, TransitionManager::Instance()->menuIndex); };
+    for (const bool isFreedBeforeTheEnd : {false, true}) {
+        const std::int32_t round = Level().Round() + 1;
+        LogCapture log;
+        WithFullDisk([&] {
+            StartFight(*this);
+            WinFight(*this);
+            PlayToNextShop(*this);
+            WaitForShop(*this);
+            ASSERT_EQ(Level().Round(), round);
+            leave();
+            WaitForMenu(*this);
+            ContinueFromTitle(*this);
+            EXPECT_EQ(Level().Round(), round);
+            leave();
+            WaitForMenu(*this);
+            if (!isFreedBeforeTheEnd) Quit();
+        });
+        // What the disk never took is gone with the game; what it can take at the end isn't.
+        Start({.scene = ""});
+        WaitForMenu(*this);
+        ContinueFromTitle(*this);
+        EXPECT_EQ(Level().Round(), isFreedBeforeTheEnd ? round : round - 1);
     }
 }
 

@@ -185,6 +185,25 @@ TEST_F(Profile, ADamagedFileOfAchievementsIsKeptAsideAndLaterOnesAreSaved) {
     }
 }
 
+TEST_F(Profile, DamagedOrVanishedAchievementsComeBackFromTheirBackup) {
+    const FilePath path = AchievementSaveManager::GetSavePath();
+    AchievementSaveManager::AddKillCount(7);
+    AchievementSaveManager::MarkAchievementCompleted("Kill5000Enemies");
+    SaveManager::BackupMainSaveBeforeRun();
+    for (const bool isDamaged : {true, false}) {
+        Quit();
+        if (isDamaged)
+            WriteFile(path, R"({"header":{"forma)");
+        else
+            DeleteFile(path);
+        LogCapture log;
+        Restart();
+        EXPECT_TRUE(AchievementSaveManager::IsAchievementCompleted("Kill5000Enemies")) << isDamaged;
+        EXPECT_EQ(AchievementSaveManager::GetTotalKillCount(), 7) << isDamaged;
+        EXPECT_NE(TryFind("SaveTroubleNotice/Message"), nullptr) << isDamaged;
+    }
+}
+
 TEST_F(Profile, TheFilesOfANewerBuildAreNeverWrittenOver) {
     AchievementSaveManager::MarkAchievementCompleted("Kill5000Enemies");
     Quit();

@@ -91,6 +91,13 @@ public:
     // The file is damaged and so are all its backups: only TryCreateFreshProfile goes on, if the player
     // agrees.
     bool IsMainSaveLost();
+    // The file that is there and can't be read now, as on a bad sector: "mainsave", "autosave" or none. The
+    // trouble may pass.
+    std::string_view FindFileOutOfReach();
+    bool HasGoodBackup();
+    // When the player no longer waits for it. The file is kept aside; the main save's newest good backup then
+    // takes its place.
+    static bool TryGoOnWithout(std::string_view name);
     // Also settles the run of an older build, and sets a damaged one or that of another profile aside.
     std::optional<RunCheckpointData> TryReadRunCheckpoint();
     bool TrySettleAutoSave(const SaveFileWrapper& envelope);
@@ -239,6 +246,8 @@ public:
     static std::string DescribeCheckpointInputs(const RunCheckpointData& checkpoint);
     static UnitAttributeInspection InspectCheckpointUnit(UnitPersistentSnapshot snapshot);
 
+    void OnApplicationQuit() override;
+
 private:
     struct FileStamp {
         FilePath path;
@@ -255,6 +264,7 @@ private:
     bool HasPendingUnitTransitions() const;
     RunCheckpointData BuildDraft();
     Routine ReloadPersistAndGameplay(RunCheckpointData checkpoint);
+    std::optional<RunCheckpointData> FindRunToContinue();
     void FinishRestore(const RunCheckpointData& checkpoint, const std::exception_ptr& failure);
 
     class CheckpointCaptureOperation;
@@ -272,6 +282,9 @@ private:
     std::shared_ptr<const MainProgressData> cachedMainSnapshot_;
     FileStamp cachedMainStamp_;
     std::string lastMainSnapshotError_;
+
+    // A full disk has kept the last checkpoint from the run's file.
+    bool isRunFileBehind_ = false;
 
     bool isResettingProfile_ = false;
     bool isReloadingScene_ = false;

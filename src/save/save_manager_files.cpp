@@ -183,8 +183,31 @@ bool SaveManager::IsMainSaveLost() {
     return !TryReadMainSaveSnapshot() && lastReadResult_ == Result::Corrupt;
 }
 
+std::string_view SaveManager::FindFileOutOfReach() {
+    if (!TryReadMainSaveSnapshot()) return lastReadResult_ == Result::ReadFailed ? kMainSave : "";
+    TryReadEnvelope(kAutoSave);
+    return lastReadResult_ == Result::ReadFailed ? kAutoSave : "";
+}
+
+bool SaveManager::HasGoodBackup() {
+    return std::ranges::any_of(SaveFileStore::ListBackups(SaveFilePolicy::GetPath(kMainSave)),
+                               IsGoodMainSave);
+}
+
+bool SaveManager::TryGoOnWithout(std::string_view name) {
+    try {
+        const FilePath aside = SaveFileStore::SetDamagedAside(SaveFilePolicy::GetPath(name));
+        GameLog::LogWarning("存档暂时无法访问，文件保留为 " + aside.filename().string() + "。");
+        return true;
+    } catch (const Error& failure) {
+        GameLog::LogError("无法访问的存档不能移开：" + failure.Message());
+        return false;
+    }
+}
+
 void SaveManager::BackupMainSaveBeforeRun() {
     SaveFileStore::Backup(SaveFilePolicy::GetPath(kMainSave), kWarn);
+    AchievementSaveManager::BackupBeforeRun();
 }
 
 void SaveManager::DeleteSaveFamily(std::string_view name) {
@@ -266,10 +289,16 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
     // in it are still saved.
     const LevelManager* level = LevelManager::TryGetExisting();
     if (level && level->IsInSettlementPhase() && !level->IsVictorySettlementPhase()) return false;
-    if (!currentRun_ || !WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false))
-        return false;
+    if (!currentRun_) return false;
+    isRunFileBehind_ = !WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
+    if (isRunFileBehind_) return false;
     SettleRunEntries(currentRun_->RunId());
     return true;
+}
+
+// There may be room again.
+void SaveManager::OnApplicationQuit() {
+    if (isRunFileBehind_) SaveAutoSave();
 }
 
 bool SaveManager::WriteMainSnapshot(const MainProgressData& record, bool prettyPrint,

@@ -97,6 +97,9 @@ bool SaveManager::TryCreateFreshProfile() {
         GameLog::LogWarning("主档已重置，旧对局清理失败；档案身份已隔离：" + failure.Message());
     }
     try {
+        // They may come within reach again, and are then all that is left of the old profile.
+        if (!isResettingProfile_)
+            SaveFileStore::SetUnreadableBackupsAside(SaveFilePolicy::GetPath("mainsave"));
         SaveFileStore::DeleteBackups(SaveFilePolicy::GetPath("mainsave"));
     } catch (const Error& failure) {
         GameLog::LogWarning("主档已重置，旧备份清理失败：" + failure.Message());
@@ -188,7 +191,7 @@ void SaveManager::ClearRunContext() {
     pendingLootCheckpoint_.reset();
     singleRunRandomSeed_ = 0;
     paidRunId_.clear();
-    isReloadingScene_ = restoreRunning_ = checkpointRestoreFailed_ = false;
+    isReloadingScene_ = restoreRunning_ = checkpointRestoreFailed_ = isRunFileBehind_ = false;
 }
 
 // ---- crystals

@@ -455,7 +455,22 @@ private:
 
 bool SaveManager::CheckCanContinue() {
     // Reading refuses a run without its difficulty and random state.
-    return !isResettingProfile_ && HasMainSave() && TryReadRunCheckpoint();
+    return !isResettingProfile_ && HasMainSave() && FindRunToContinue();
+}
+
+// Who leaves a run while the disk is full still comes back to this round, as long as the game is open.
+std::optional<RunCheckpointData> SaveManager::FindRunToContinue() {
+    if (isRunFileBehind_ && currentRun_) {
+        try {
+            RunCheckpointData run = *currentRun_;
+            SanitizeRunCheckpoint(run);
+            ValidateRunUnitSnapshots(run);
+            return run;
+        } catch (const Error&) {
+            // That is why it wasn't written.
+        }
+    }
+    return TryReadRunCheckpoint();
 }
 
 void SaveManager::ContinueGame() {
@@ -464,7 +479,7 @@ void SaveManager::ContinueGame() {
         return;
     }
     const std::optional<RunCheckpointData> checkpoint =
-        LoadMainProgress() ? TryReadRunCheckpoint() : std::nullopt;
+        LoadMainProgress() ? FindRunToContinue() : std::nullopt;
     if (!checkpoint) {
         GameLog::LogError("SaveManager.ContinueGame: 自动存档加载失败");
         return;

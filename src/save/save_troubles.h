@@ -18,6 +18,11 @@ enum class SaveTrouble {
     RunIsOfAnotherProfile,
     // The achievements can't be read, and begin anew. Their file is kept.
     AchievementsAreUnreadable,
+    // The file is there and can't be read now. It stays, and is tried again.
+    ProfileIsOutOfReach,
+    RunIsOutOfReach,
+    // The settings were damaged, and begin anew. Their file is kept.
+    SettingsAreUnreadable,
     // A file that must not be touched stands in the way of a new game.
     NewGameIsRefused,
 };

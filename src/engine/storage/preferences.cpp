@@ -3,9 +3,11 @@
 #include "engine/base/json.h"
 #include "engine/base/log.h"
 #include "engine/storage/persistent_directory.h"
+#include "engine/storage/set_aside.h"
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -22,24 +24,72 @@ T GetOr(const Values& values, std::string_view key, T fallback) {
     return typed ? *typed : fallback;
 }
 
+// The trouble may pass.
+bool IsOutOfReach(const Error& failure) {
+    return failure.Is(ErrorKind::IO) || failure.Is(ErrorKind::Access);
+}
+
 }  // namespace
 
 Preferences::Preferences(FilePath file) : file_(std::move(file)) {
+    Load();
+}
+
+void Preferences::Load() {
+    if (FolderExists(file_)) return SetAside("A folder lies in its place.");
+    // Language, keys and picture are chosen right after this, so a read that fails once is tried again at
+    // once.
+    for (const bool isLastTry : {false, true}) {
+        try {
+            if (FileExists(file_)) values_ = stored_ = Read(file_);
+            return;
+        } catch (...) {
+            const Error failure = ToError(std::current_exception());
+            if (!IsOutOfReach(failure)) return SetAside(failure.Message());
+            if (!isLastTry) continue;
+            toNextTry_ = betweenTries_ = 1;
+            LogWarning("The settings can't be read now. They stay as they are, and are tried again. " +
+                           failure.Message(),
+                       kContext);
+        }
+    }
+}
+
+void Preferences::SetAside(std::string_view reason) {
+    const FilePath aside = FreePathAside(file_);
+    std::error_code ignored;
+    std::filesystem::rename(file_, aside, ignored);
+    wasSetAside_ = true;
+    LogWarning("The settings can't be read and start anew; the old file is kept as '" + aside.string() +
+                   "'. " + std::string(reason),
+               kContext);
+}
+
+// Each try comes after twice as many frames as the one before: a bad sector keeps the game waiting for
+// seconds.
+bool Preferences::TryReadAgain() {
+    if (--toNextTry_ > 0) return false;
     try {
-        if (FileExists(file_) || FolderExists(file_)) values_ = stored_ = Read(file_);
-    } catch (...) {
-        const std::string reason = ToError(std::current_exception()).Message();
-        FilePath aside = file_;
-        aside += ".damaged";
-        std::error_code ignored;
-        std::filesystem::rename(file_, aside, ignored);
-        LogWarning("The settings can't be read and start anew; the old file is kept as '" + aside.string() +
-                       "'. " + reason,
-                   kContext);
+        // What was set meanwhile was chosen without knowing these.
+        if (FileExists(file_)) {
+            stored_ = Read(file_);
+            for (const auto& [key, value] : stored_) values_.InsertOrAssign(key, value);
+        }
+        betweenTries_ = 0;
+        return true;
+    } catch (const Error& failure) {
+        if (IsOutOfReach(failure)) {
+            toNextTry_ = betweenTries_ = std::min(betweenTries_ * 2, 1 << 20);
+            return false;
+        }
+        betweenTries_ = 0;
+        SetAside(failure.Message());
+        return true;
     }
 }
 
 Preferences::~Preferences() {
+    toNextTry_ = 0;
     if (FolderExists(file_.parent_path())) Flush();
 }
 
@@ -127,6 +177,7 @@ void Preferences::DeleteAll() {
 }
 
 void Preferences::Flush() {
+    if (betweenTries_ > 0 && !TryReadAgain()) return;
     if (!changed_) return;
     TakeChangesOfOthers();
     JsonValue::Object members;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 
 namespace engine {
@@ -14,7 +15,8 @@ namespace engine {
 // secrets: the file is plain text. Two games that run at once keep each other's changes.
 class Preferences {
 public:
-    // Reads the file. A damaged one is set aside, logged, and read as empty.
+    // Reads the file. A damaged one is set aside, logged, and read as empty. One that can't be read now is
+    // left alone and tried again: until then nothing is written.
     explicit Preferences(FilePath file);
     // Writes what isn't flushed yet.
     ~Preferences();
@@ -40,18 +42,27 @@ public:
     // values stay in memory.
     void Flush();
 
+    // Whether a damaged file was set aside. True only once, for whoever tells the player.
+    bool TakeSetAside() { return std::exchange(wasSetAside_, false); }
+
 private:
     using Value = std::variant<std::int32_t, float, std::string>;
     using Values = OrderedMap<std::string, Value>;
     static Values Read(const FilePath& file);
     void Set(std::string_view key, Value value);
+    void Load();
     void TakeChangesOfOthers();
+    void SetAside(std::string_view reason);
+    bool TryReadAgain();
 
     FilePath file_;
     // Now, and as this object last read or wrote them.
     Values values_, stored_;
     bool changed_ = false;
     bool failed_ = false;
+    bool wasSetAside_ = false;
+    // While the file can't be read: so many calls of Flush to the next try, and between the last two.
+    int toNextTry_ = 0, betweenTries_ = 0;
 };
 
 }  // namespace engine

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/fsuid.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -216,7 +217,7 @@ TEST(Preferences, ADamagedFileIsSetAsideAndNeverStopsTheGame) {
                                            "null", "99999999999", "1e99", "[1]", "\"a\":1,"};
     const TemporaryDataFolder data;
     const FilePath file = data.Path() / "p.json";
-    const FilePath aside = data.Path() / "p.json.damaged";
+    const FilePath aside = data.Path() / "p.json.damaged1";
     int damaged = 0;
     for (RandomTest test(1'000'000); test.Next();) {
         const std::string text = Damage(kSeed, kSpice, test.Source());
@@ -231,6 +232,7 @@ TEST(Preferences, ADamagedFileIsSetAsideAndNeverStopsTheGame) {
         ASSERT_EQ(FileExists(file), !isDamaged) << text;
         // The rest costs more than the reading that this is about.
         if (test.Run() % 16 != 0) continue;
+        ASSERT_EQ(preferences.TakeSetAside(), isDamaged) << text;
         if (isDamaged) {
             ASSERT_FALSE(preferences.Has("volume"));
             ASSERT_EQ(ReadTextFile(aside), text.starts_with("\xEF\xBB\xBF") ? text.substr(3) : text);
@@ -240,6 +242,49 @@ TEST(Preferences, ADamagedFileIsSetAsideAndNeverStopsTheGame) {
         ASSERT_EQ(Preferences(file).GetInt("volume", -1), test.Run()) << text;
     }
     EXPECT_GT(damaged, 10);
+}
+
+// As after a bad sector, or while a drive is being mounted.
+TEST(Preferences, AFileThatCannotBeReadNowStaysAndComesBack) {
+    const TemporaryDataFolder data;
+    const FilePath file = data.Path() / "p.json";
+    const std::string text = R"({"volume": 3, "language": "en"})";
+    for (const bool comesBack : {true, false}) {
+        WriteFile(file, text);
+        std::filesystem::permissions(file, std::filesystem::perms(0));
+        const auto open = [&] { std::filesystem::permissions(file, std::filesystem::perms(0600)); };
+        LogCapture log;
+        {
+            std::optional<Preferences> preferences;
+            {
+                // The administrator may read everything.
+                setfsuid(65534);
+                preferences.emplace(file);
+                EXPECT_FALSE(preferences->Has("volume"));
+                // What the game chooses by itself must not replace what the player chose.
+                preferences->SetText("language", "zh-Hans");
+                preferences->SetInt("new", 1);
+                for (int frame = 0; frame < 50; ++frame) preferences->Flush();
+                setfsuid(geteuid());
+            }
+            EXPECT_FALSE(preferences->TakeSetAside());
+            if (!comesBack) {
+                setfsuid(65534);
+                preferences.reset();
+                setfsuid(geteuid());
+                open();
+                EXPECT_EQ(ReadTextFile(file), text);
+                continue;
+            }
+            open();
+            for (int frame = 0; frame < 50; ++frame) preferences->Flush();
+            EXPECT_EQ(preferences->GetInt("volume"), 3);
+        }
+        const Preferences later(file);
+        EXPECT_EQ(later.GetText("language"), "en");
+        EXPECT_EQ(later.GetInt("new"), 1);
+        EXPECT_EQ(log.Count(LogType::Warning), 1);
+    }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "save/format/save_file_store.h"
 
 #include "engine/base/error.h"
+#include "engine/storage/set_aside.h"
 #include "save/format/save_file_policy.h"
 
 namespace game {
@@ -10,14 +11,6 @@ FilePath BackupPath(const FilePath& path, int number) {
     FilePath backup = path;
     backup += ".bak" + std::to_string(number);
     return backup;
-}
-
-FilePath FreeDamagedPath(const FilePath& path) {
-    for (int number = 1;; ++number) {
-        FilePath aside = path;
-        aside += ".damaged" + std::to_string(number);
-        if (!FileExists(aside) && !FolderExists(aside)) return aside;
-    }
 }
 
 // A crash meanwhile leaves each backup whole.
@@ -64,15 +57,25 @@ std::vector<FilePath> SaveFileStore::ListBackups(const FilePath& path) {
 }
 
 FilePath SaveFileStore::SetDamagedAside(const FilePath& path) {
-    const FilePath aside = FreeDamagedPath(path);
+    const FilePath aside = FreePathAside(path);
     RenameFileOver(path, aside);
     return aside;
 }
 
 FilePath SaveFileStore::CopyDamagedAside(const FilePath& path) {
-    const FilePath aside = FreeDamagedPath(path);
+    const FilePath aside = FreePathAside(path);
     CopyWhole(path, aside);
     return aside;
+}
+
+void SaveFileStore::SetUnreadableBackupsAside(const FilePath& path) {
+    for (const FilePath& backup : ListBackups(path)) {
+        try {
+            ReadBinaryFile(backup);
+        } catch (const Error&) {
+            SetDamagedAside(backup);
+        }
+    }
 }
 
 void SaveFileStore::DeleteFamily(const FilePath& path) {

@@ -31,6 +31,9 @@ public:
     // The same, but the file itself stays until it is replaced.
     static FilePath CopyDamagedAside(const FilePath& path);
 
+    // Backups that can't be read now.
+    static void SetUnreadableBackupsAside(const FilePath& path);
+
     // Missing files are no error.
     static void DeleteFamily(const FilePath& path);
     static void DeleteBackups(const FilePath& path);

@@ -21,6 +21,9 @@ const char* TextKeyOf(SaveTrouble trouble) {
         case SaveTrouble::RunIsUnreadable: return "SaveRunIsUnreadable";
         case SaveTrouble::RunIsOfAnotherProfile: return "SaveRunIsOfAnotherProfile";
         case SaveTrouble::AchievementsAreUnreadable: return "SaveAchievementsAreUnreadable";
+        case SaveTrouble::ProfileIsOutOfReach: return "SaveProfileIsOutOfReach";
+        case SaveTrouble::RunIsOutOfReach: return "SaveRunIsOutOfReach";
+        case SaveTrouble::SettingsAreUnreadable: return "SaveSettingsAreUnreadable";
         case SaveTrouble::NewGameIsRefused: return "SaveNewGameIsRefused";
     }
     ThrowArgument("There is no such trouble.", "trouble");
@@ -33,8 +36,18 @@ void SaveTroubleNotice::OnEnable() {
 }
 
 void SaveTroubleNotice::Tell(SaveTrouble trouble) {
-    // A full disk refuses several writes in a row.
-    if (!message || (std::exchange(shown_, trouble) == trouble && message->IsPlaying())) return;
+    if (!message) return;
+    if (message->IsPlaying()) {
+        // A full disk refuses several writes in a row.
+        if (shown_ == trouble) return;
+        std::erase(waiting_, trouble);
+        if (isUnseen_ || Clock().UnscaledTime() < shownAt_ + kRenewalSeconds) waiting_.push_back(*shown_);
+    }
+    Begin(trouble);
+}
+
+void SaveTroubleNotice::Begin(SaveTrouble trouble) {
+    shown_ = trouble;
     message->Object().SetActive(true);
     isUnseen_ = true;
     pointer_ = Input::Shared().Pointer();
@@ -47,7 +60,12 @@ void SaveTroubleNotice::Show(bool isNew) {
 }
 
 void SaveTroubleNotice::OnUpdate() {
-    if (!isUnseen_) return;
+    if (!isUnseen_) {
+        if (waiting_.empty() || message->IsPlaying()) return;
+        const SaveTrouble next = waiting_.back();
+        waiting_.pop_back();
+        return Begin(next);
+    }
     const Input& input = Input::Shared();
     isUnseen_ = !input.AnyWentDown() && input.Pointer() == pointer_;
     // Whoever is there as it comes sees it come.

@@ -20,10 +20,13 @@ public:
 
 private:
     void Tell(SaveTrouble trouble);
+    void Begin(SaveTrouble trouble);
     void Show(bool isNew);
 
     Subscription troubles_;
     std::optional<SaveTrouble> shown_;
+    // Cut short by a newer one.
+    std::vector<SaveTrouble> waiting_;
     bool isUnseen_ = false;
     double shownAt_ = 0;
     Vector2 pointer_;

@@ -12,6 +12,7 @@
 #include "save/save_troubles.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
+#include "ui/front_end/start/main_menu_panel.h"
 #include "ui/front_end/start/publisher_settings.h"
 #include "ui/widgets/tabs/ui_page_controller.h"
 
@@ -56,11 +57,15 @@ bool MainMenuStartButton::ShouldRestartTutorial() const {
 
 void MainMenuStartButton::OnStartButtonClicked() {
     const Ref<MainMenuStartButton> self(this);
-    if (SaveManager* saves = SaveManager::TryGetExisting();
-        lostProfilePanel && saves && saves->IsMainSaveLost())
-        return lostProfilePanel->Show([self] {
-            if (self) self->StartWithFreshProfile();
-        });
+    if (SaveManager* saves = SaveManager::TryGetExisting(); lostProfilePanel && saves) {
+        if (saves->IsMainSaveLost())
+            return lostProfilePanel->Ask({"LostProfileTitle", "LostProfileText", "StartNew"}, [self] {
+                if (self) self->StartWithFreshProfile();
+            });
+        // The title has said so already, and the trouble hasn't passed since.
+        if (const std::string_view name = saves->FindFileOutOfReach(); !name.empty())
+            return AskToGoOnWithout(name);
+    }
     if (!ShouldShowNewGameConfirm()) return StartNewGame();
     if (newGameConfirmPanel)
         return newGameConfirmPanel->Show([self] {
@@ -68,6 +73,27 @@ void MainMenuStartButton::OnStartButtonClicked() {
         });
     GameLog::LogWarning("[MainMenuStartButton] 未配置新游戏确认面板，直接开始新游戏。");
     StartNewGame();
+}
+
+void MainMenuStartButton::AskToGoOnWithout(std::string_view name) {
+    using Question = MainMenuNewGameConfirmPanel::Question;
+    const Question question = name == "autosave" ? Question{"RunOutOfReachTitle", "RunOutOfReachText", "GoOn"}
+                              : SaveManager::TryGetExisting()->HasGoodBackup()
+                                  ? Question{"LostProfileTitle", "ProfileOutOfReachText", "GoOn"}
+                                  : Question{"LostProfileTitle", "NoBackupText", "StartNew"};
+    lostProfilePanel->Ask(question, [self = Ref(this), name] {
+        if (self) self->GoOnWithout(name);
+    });
+}
+
+void MainMenuStartButton::GoOnWithout(std::string_view name) {
+    SaveManager* saves = SaveManager::TryGetExisting();
+    // The trouble may have passed while the player thought about it.
+    const bool isStillSo = saves && saves->FindFileOutOfReach() == name;
+    if (isStillSo && !SaveManager::TryGoOnWithout(name)) return ReportFailedPreparation();
+    // What can be read now may hold a run.
+    if (!saves || !saves->CheckCanContinue()) return StartNewGame();
+    if (MainMenuPanel* menu = World().FindFirst<MainMenuPanel>()) menu->Refresh();
 }
 
 void MainMenuStartButton::StartWithFreshProfile() {

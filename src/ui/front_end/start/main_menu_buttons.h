@@ -19,7 +19,7 @@ class UIPageController;
 class MainMenuStartButton : public Component {
 public:
     Ref<MainMenuNewGameConfirmPanel> newGameConfirmPanel;
-    // Asks before a main save that can't be read any more gives way to a fresh one.
+    // Asks before the game goes on without a save that can't be read.
     Ref<MainMenuNewGameConfirmPanel> lostProfilePanel;
 
     void OnStartButtonClicked();
@@ -31,6 +31,8 @@ public:
 
 private:
     void StartWithFreshProfile();
+    void AskToGoOnWithout(std::string_view name);
+    void GoOnWithout(std::string_view name);
 };
 
 // Sets the guide's flag from the save before the menu decides anything by it.

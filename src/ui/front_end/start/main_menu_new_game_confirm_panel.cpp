@@ -1,5 +1,7 @@
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 
+#include "core/language/localization_kit.h"
+#include "engine/language/localized_text.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -72,6 +74,17 @@ void Panel::Show(std::function<void()> confirmAction) {
     open.Insert(0,
                 ScaleTo(contentObject->Transform(), contentShownScale_, animationDuration).SetEase(openEase));
     animationSequence_ = open.SetUnscaled().OnComplete([this] { SetUsable(true); });
+}
+
+void Panel::Ask(const Question& question, std::function<void()> confirmAction) {
+    const auto say = [](SceneObject* part, const char* key) {
+        LocalizationKit::SetLocalization(part ? part->TryGetBelow<LocalizedText>(true) : nullptr, "MainMenu",
+                                         key);
+    };
+    say(contentObject->FindChild("Title"), question.title);
+    say(contentObject->FindChild("Text"), question.text);
+    say(&confirmButton->Object(), question.confirm);
+    Show(std::move(confirmAction));
 }
 
 void Panel::Hide() {

@@ -27,6 +27,12 @@ public:
     bool IsShown() const { return place_.IsOpen(); }
     // The action runs once the player has confirmed and the window has closed.
     void Show(std::function<void()> confirmAction);
+    // With another question: keys of the table "MainMenu" for its title, its text and the button that
+    // confirms.
+    struct Question {
+        const char *title, *text, *confirm;
+    };
+    void Ask(const Question& question, std::function<void()> confirmAction);
     void Hide();
 
     void OnCreate() override;

@@ -5,10 +5,12 @@
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/widgets/button.h"
 #include "save/save_manager.h"
+#include "save/save_troubles.h"
 #include "ui/front_end/title/logo_sequence_controller.h"
 
 namespace game {
@@ -48,6 +50,7 @@ namespace {
 
 // A button that stretches gets this much thinner.
 constexpr float kSquash = 0.3f;
+constexpr double kFirstLookSeconds = 2;
 
 // By its own switch: the whole group is inactive until the login has passed.
 bool IsUsable(const MenuButtonEntry& entry) {
@@ -65,6 +68,9 @@ void MainMenuPanel::OnCreate() {
 }
 
 void MainMenuPanel::OnEnable() {
+    if (Preferences::Shared().TakeSetAside())
+        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::SettingsAreUnreadable);
+    secondsToNextLook_ = 0;
     UpdateContinueEntry();
     if (currentState_ == PanelState::Hidden) PlayShowAnimation();
 }
@@ -72,6 +78,7 @@ void MainMenuPanel::OnEnable() {
 void MainMenuPanel::UpdateContinueEntry() {
     SaveManager* saves = SaveManager::TryGetExisting();
     const bool hasSave = saves && saves->CheckCanContinue();
+    LookAgainLater(saves && !hasSave ? saves->FindFileOutOfReach() : "");
     if (!menuButtons.empty() && menuButtons.front().buttonTransform)
         menuButtons.front().buttonTransform->SetActive(hasSave);
     if (startButtonText)
@@ -88,6 +95,29 @@ void MainMenuPanel::UpdateContinueEntry() {
     LookSprites looks = start->Sprites();
     looks.disabled = startButtonEnabledSprite;
     start->SetSprites(looks);
+}
+
+// The trouble may pass. Each look comes after twice as long as the one before: a bad sector keeps the game
+// waiting for seconds.
+void MainMenuPanel::LookAgainLater(std::string_view fileOutOfReach) {
+    if (fileOutOfReach.empty()) {
+        secondsToNextLook_ = 0;
+        return;
+    }
+    if (secondsToNextLook_ == 0)
+        SaveTroubles::Occurred.RaiseLogged(fileOutOfReach == "autosave" ? SaveTrouble::RunIsOutOfReach
+                                                                        : SaveTrouble::ProfileIsOutOfReach);
+    secondsToNextLook_ = std::max(kFirstLookSeconds, secondsToNextLook_ * 2);
+    nextLook_ = Clock().UnscaledTime() + secondsToNextLook_;
+}
+
+void MainMenuPanel::OnUpdate() {
+    if (secondsToNextLook_ > 0 && Clock().UnscaledTime() >= nextLook_) Refresh();
+}
+
+void MainMenuPanel::Refresh() {
+    UpdateContinueEntry();
+    if (currentState_ == PanelState::Shown) ShowImmediate();
 }
 
 void MainMenuPanel::EnsureShownPositions() {

@@ -64,14 +64,18 @@ public:
     void ShowImmediate() { Rest(PanelState::Shown); }
     void HideImmediate() { Rest(PanelState::Hidden); }
     void EnsureShownPositions();
+    // Looks again whether there is a run to continue.
+    void Refresh();
 
     void OnCreate() override;
     void OnEnable() override;
+    void OnUpdate() override;
     void OnDisable() override { HideImmediate(); }
     void OnDestroy() override { currentSequence_.Kill(); }
 
 private:
     void UpdateContinueEntry();
+    void LookAgainLater(std::string_view fileOutOfReach);
     void Begin(PanelState state);
     void Rest(PanelState state);
     void Place(const MenuButtonEntry& entry, bool isShown) const;
@@ -80,6 +84,8 @@ private:
     Tween currentSequence_;
     PanelState currentState_ = PanelState::Hidden;
     bool positionsCached_ = false;
+    // While a save can't be read now: when to look again, and how long that was.
+    double nextLook_ = 0, secondsToNextLook_ = 0;
 };
 
 }  // namespace game

@@ -1,10 +1,16 @@
+#include "engine/base/log.h"
 #include "engine/platform/platform.h"
+#include "engine/storage/persistent_directory.h"
+#include "engine/storage/preferences.h"
 #include "engine/ui/text/label.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
+#include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "ui/front_end/start/healthy_gaming_splash.h"
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
@@ -12,9 +18,19 @@
 #include "ui/front_end/start/platform_login.h"
 #include "ui/front_end/start/privacy_agreement_panel.h"
 #include "ui/front_end/title/logo_sequence_controller.h"
+#include "ui/widgets/messages/message_pip_panel.h"
+
+#include <gmock/gmock.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
+
+#include <filesystem>
 
 namespace game {
 namespace {
+
+namespace fs = std::filesystem;
+using ::testing::HasSubstr;
 
 // A platform that answers only when the test does.
 struct SlowAccounts final : AccountService {
@@ -158,6 +174,133 @@ TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     Run(0.5);
     EXPECT_FALSE(SaveManager::Instance()->CheckCanContinue());
     WaitForScene(*this, Scenes().campIndex);
+}
+
+// A file on a bad sector: it is there, and every read of it fails.
+class OutOfReach {
+public:
+    explicit OutOfReach(std::string_view name) : file_(SaveFilePolicy::GetPath(name)) {
+        // The administrator may read everything, so the game goes on as somebody else.
+        for (const FilePath& folder :
+             {PersistentDirectory(), PersistentDirectory() / "Saves", file_.parent_path()})
+            fs::permissions(folder, fs::perms(0777));
+        fs::permissions(file_, fs::perms(0));
+        setfsuid(65534);
+    }
+    ~OutOfReach() {
+        setfsuid(geteuid());
+        for (const char* end : {"", ".damaged1"})
+            if (FileExists(file_.string() + end)) fs::permissions(file_.string() + end, fs::perms(0600));
+    }
+    bool IsKeptAside() const { return FileExists(file_.string() + ".damaged1"); }
+
+private:
+    const FilePath file_;
+};
+
+class BadSector : public GameStart {
+protected:
+    // A profile with some crystals and its backup, and a run in its first shop.
+    void PlayAndQuit() {
+        StartInCamp(*this, {}, [] {
+            MainProgressData patch;
+            patch.SetCurrencyBalance(7);
+            SaveManager::Instance()->SaveMainProgressFrom(patch, {MainProgressField::CurrencyBalance});
+        });
+        SetOut(*this, {});
+        Run(1);
+        Quit();
+    }
+    std::string Notice() const {
+        const SceneObject* notice = TryFind("SaveTroubleNotice/Message");
+        return notice ? notice->Get<MessagePipPanel>().messageText->Text() : "";
+    }
+    void Look(const char* name) {
+        // Nobody else may write there.
+        setfsuid(geteuid());
+        SavePicture(name);
+        setfsuid(65534);
+    }
+    std::string Question() const {
+        const SceneObject* text = TryFind("LostProfileQuestion/EnsureContent/Text");
+        return text ? text->Get<Label>().Text() : "";
+    }
+    void Confirm() {
+        Click(Find("LostProfileQuestion/EnsureContent/Buttons/Confirm"));
+        Run(0.5);
+    }
+    static std::int32_t Crystals() {
+        return SaveManager::Instance()->TryReadMainSaveSnapshot()->CurrencyBalance();
+    }
+};
+
+TEST_F(BadSector, UnderTheProfileLeavesAWayOn) {
+    PlayAndQuit();
+    const OutOfReach file("mainsave");
+    LogCapture log;
+    Start({.scene = ""});
+    WaitForMenu(*this);
+    EXPECT_THAT(Notice(), HasSubstr("Your progress is there"));
+    EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
+    Look("start_out_of_reach");
+
+    Click(Find("Entries/Start"));
+    Run(0.5);
+    EXPECT_THAT(Question(), HasSubstr("backup"));
+    Look("start_out_of_reach_question");
+    PressKey(key::kEscape);
+    Run(0.5);
+    EXPECT_EQ(Question(), "");
+    EXPECT_FALSE(file.IsKeptAside());
+
+    Click(Find("Entries/Start"));
+    Run(0.5);
+    Confirm();
+    EXPECT_TRUE(file.IsKeptAside());
+    EXPECT_EQ(Crystals(), 7);
+    // The run belongs to the same profile.
+    Click(Find("Entries/Continue"));
+    WaitForScene(*this, Scenes().gameplayIndex);
+}
+
+TEST_F(BadSector, UnderTheRunIsToldAndContinueComesBack) {
+    PlayAndQuit();
+    LogCapture log;
+    {
+        const OutOfReach file("autosave");
+        Start({.scene = ""});
+        WaitForMenu(*this);
+        EXPECT_THAT(Notice(), HasSubstr("Your last run is there"));
+        EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
+    }
+    ASSERT_TRUE(RunUntil([&] { return TryFind("Entries/Continue") != nullptr; }, 20));
+    Run(1);
+    Quit();
+
+    const OutOfReach file("autosave");
+    Start({.scene = ""});
+    WaitForMenu(*this);
+    Click(Find("Entries/Start"));
+    Run(0.5);
+    EXPECT_THAT(Question(), HasSubstr("without this run"));
+    Confirm();
+    WaitForScene(*this, Scenes().campIndex);
+    EXPECT_TRUE(file.IsKeptAside());
+}
+
+TEST_F(BadSector, SettingsThatBeginAnewAreTold) {
+    StartAtTitle(*this);
+    Quit();
+    {
+        // Whoever opens them next reads the file anew.
+        const TemporaryDataFolder other;
+        Preferences::Shared();
+    }
+    WriteFile(PersistentDirectory() / "preferences.json", R"({"volume)");
+    LogCapture log;
+    Start({.scene = ""});
+    ASSERT_TRUE(RunUntil([&] { return !Notice().empty(); }));
+    EXPECT_THAT(Notice(), HasSubstr("Your settings were damaged"));
 }
 
 TEST(HealthFooter, ItKeepsToTheNarrowestOfViewportAndSafeArea) {
