@@ -233,6 +233,33 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForWhatItNeverSells) {
 }
 
 // A round draws some ranks only, so of mixed picks the same few would lie there for ever.
+// A pick brings its family's token, though it may be the only one of its kind.
+TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
+    struct Row {
+        const char* pick;
+        std::vector<std::string> idle, useful;
+    };
+    const Row rows[] = {
+        {"P_Rangefinder", {"S_CommandWhistle", "S_Nest", "S_SwarmNetwork", "S_PuppetStrings"}, {}},
+        {"P_ShadowMaker", {"S_CommandWhistle", "S_Nest"}, {"S_PuppetStrings", "S_DoubleYolk"}},
+        {"T_StdSentry", {"S_CommandWhistle"}, {"S_Nest", "S_SwarmNetwork"}},
+        {"P_FocusLens", {"S_Skillet", "S_LaserScalpel", "S_VenetianBlinds"}, {"S_CompoundEye"}},
+        {"T_LaserGun", {"S_VenetianBlinds"}, {"S_Skillet", "S_LaserScalpel"}},
+        {"P_ManaCoil", {"S_SorceryFragments"}, {"S_MoonTray"}},
+        {"T_MagPolestar", {}, {"S_SorceryFragments"}}};
+    for (const Row& row : rows) {
+        SCOPED_TRACE(row.pick);
+        StartRun(EGameMode::Pure,
+                 {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_BurstRifle", row.pick});
+        const auto isOffered = [](const std::string& id) {
+            return SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord(id));
+        };
+        for (const std::string& id : row.idle) EXPECT_FALSE(isOffered(id)) << id;
+        for (const std::string& id : row.useful) EXPECT_TRUE(isOffered(id)) << id;
+        SaveManager::Instance()->DeleteAutoSave();
+    }
+}
+
 TEST_F(Modes, APaidRerollOfAPureShopBringsSomethingElse) {
     const std::vector<std::string> kMixed{"T_Pistol",    "T_DoublePistol",      "T_BurstRifle", "T_SniperGun",
                                           "T_Gatling",   "T_MetalTorrent",      "T_LaserGun",   "P_Scope",

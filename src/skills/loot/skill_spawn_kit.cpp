@@ -1,10 +1,14 @@
 #include "skills/loot/skill_spawn_kit.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "combat/content/genes/gene_definition.h"
+#include "combat/content/rules/link_effect_targets.h"
+#include "combat/content/towers/tower_mechanism_definition.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/items_to_be_had.h"
 #include "economy/shop_item_pool.h"
+#include "economy/storage_box_controller.h"
 #include "engine/base/holds.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
@@ -78,18 +82,97 @@ SkillDataList TokensNotOwned() {
 
 // Cards that are about a single item.
 constexpr std::pair<std::string_view, const char*> kItemOfCard[] = {
-    {"S_BulletproofChip", "P_TemperedGlass"}, {"S_DamagedSensor", "P_ElectronicScale"},
-    {"S_GoldenArmor", "P_CoinAmulet"},        {"S_ManaTube", "P_GoldenAlchemicPot"},
-    {"S_PureWater", "P_DiamondCoating"},      {"S_StarDust", "P_BlackHoleDriver"},
-    {"S_UnbreakableMirror", "P_GlassCoating"}};
-constexpr std::string_view kCardsForWalls[] = {"S_Amber",        "S_HedgehogSkin", "S_Kunai",
-                                               "S_PressedBrick", "S_RustyKnife",   "S_SeaUrchin"};
+    {"S_BulletproofChip", "P_TemperedGlass"},  {"S_DamagedSensor", "P_ElectronicScale"},
+    {"S_GoldenArmor", "P_CoinAmulet"},         {"S_ManaTube", "P_GoldenAlchemicPot"},
+    {"S_PureWater", "P_DiamondCoating"},       {"S_StarDust", "P_BlackHoleDriver"},
+    {"S_UnbreakableMirror", "P_GlassCoating"}, {"S_VenetianBlinds", "P_SplitLens"}};
 
-bool CanHaveWalls() {
+// What an item is or does, as its mechanism says.
+bool IsWall(const TowerDataSO* tower, const GeneDataSO*) {
+    return tower && tower->IsWall > 0;
+}
+bool IsGuard(const TowerDataSO* tower, const GeneDataSO*) {
+    return tower && GuardTowerConfiguration::Table().TryFindRow(tower->ID, 0);
+}
+bool Marks(const TowerDataSO* tower, const GeneDataSO* gene) {
+    return IsGuard(tower, gene) && Holds(tower->MechanismExplanationTypes, MechanismExplanationType::Mark);
+}
+bool RaisesPhantoms(const TowerDataSO* tower, const GeneDataSO* gene) {
+    if (tower)
+        return IsGuard(tower, gene) &&
+               Holds(tower->MechanismExplanationTypes, MechanismExplanationType::Shadow);
+    GeneRuntimeDefinition definition;
+    return GeneRuntimeDefinition::TryParse(gene->ID, gene->MechParams, definition) &&
+           definition.definition.guard && definition.definition.guard->phantomSpawnInterval > 0;
+}
+bool FiresLasers(const TowerDataSO* tower, const GeneDataSO*) {
+    return tower && LaserTowerConfiguration::Table().TryFindRow(tower->ID, 0);
+}
+bool Connects(const TowerDataSO* tower, const GeneDataSO* gene) {
+    return tower ? ConnectorTowerConfiguration::Table().TryFindRow(tower->ID, 0) != nullptr
+                 : LinkEffectTargetRules::IsConnectorGene(gene->ID);
+}
+bool HasOrbits(const TowerDataSO* tower, const GeneDataSO*) {
+    using enum ManaMechanicKind;
+    constexpr ManaMechanicKind kOrbits[] = {MagFlowGun, MagPolestar, MagVortexCannon, AstralAegis};
+    TowerMechanismDefinition definition;
+    return tower && TowerMechanismDefinition::TryParse(tower->ID, tower->MechParams, definition) &&
+           definition.manaMechanic && Holds(kOrbits, definition.manaMechanic->kind);
+}
+bool IsFixedAsset(const TowerDataSO*, const GeneDataSO* gene) {
+    std::int32_t coins = 0;
+    return gene && StorageBoxController::TryResolveFixedAssetCoinValue(gene->ID, coins);
+}
+
+bool IsCommon(const TowerDataSO* tower, const GeneDataSO* gene) {
+    return tower ? tower->RankLevel == EItemRarity::Rank1 : gene->RankLevel == 0;
+}
+
+// Cards that are about a kind of item. The family's token, which such a card needs, may have come with an
+// item of another kind.
+struct CardSubject {
+    std::string_view card;
+    bool (*isMeant)(const TowerDataSO* tower, const GeneDataSO* gene);
+};
+constexpr CardSubject kCardSubjects[] = {{"S_SorceryFragments", &HasOrbits},
+                                         {"S_GiftVoucher", &IsCommon},
+                                         {"S_Amber", &IsWall},
+                                         {"S_HedgehogSkin", &IsWall},
+                                         {"S_Kunai", &IsWall},
+                                         {"S_PressedBrick", &IsWall},
+                                         {"S_RustyKnife", &IsWall},
+                                         {"S_SeaUrchin", &IsWall},
+                                         {"S_Alarm", &IsGuard},
+                                         {"S_ChargeBanner", &IsGuard},
+                                         {"S_Nest", &IsGuard},
+                                         {"S_PatrolMap", &IsGuard},
+                                         {"S_ShadowPet", &IsGuard},
+                                         {"S_SwarmNetwork", &IsGuard},
+                                         {"S_TumblerToy", &IsGuard},
+                                         {"S_WarDrum", &IsGuard},
+                                         {"S_CommandWhistle", &Marks},
+                                         {"S_DoubleYolk", &RaisesPhantoms},
+                                         {"S_PuppetStrings", &RaisesPhantoms},
+                                         {"S_InfinityMirror", &FiresLasers},
+                                         {"S_Kaleidoscope", &FiresLasers},
+                                         {"S_LaserScalpel", &FiresLasers},
+                                         {"S_Magnifier", &FiresLasers},
+                                         {"S_RemoteControl", &FiresLasers},
+                                         {"S_Skillet", &FiresLasers},
+                                         {"S_TwinStars", &Connects},
+                                         {"S_BigPolicy", &IsFixedAsset},
+                                         {"S_OffshoreVault", &IsFixedAsset}};
+
+bool CanHave(const CardSubject& subject) {
     ItemsToBeHad items;
-    return std::ranges::any_of(GameBlackBoard::TowersSO, [&](const auto& tower) {
-        return tower.second->IsWall > 0 && items.Contain(tower.first);
-    });
+    return std::ranges::any_of(GameBlackBoard::TowersSO,
+                               [&](const auto& tower) {
+                                   return subject.isMeant(tower.second.Get(), nullptr) &&
+                                          items.Contain(tower.first);
+                               }) ||
+           std::ranges::any_of(GameBlackBoard::GenesSO, [&](const auto& gene) {
+               return subject.isMeant(nullptr, gene.second.Get()) && items.Contain(gene.first);
+           });
 }
 
 bool KnocksBack(const std::string& id) {
@@ -118,7 +201,8 @@ bool HelpsNobody(const SkillDataSO& record) {
         const ShopItemPool* pool = SkillSpawnKit::GetShopItemPool();
         return pool && !(pool->IsItemUnlocked(named->second) && ItemsToBeHad().Contain(named->second));
     }
-    if (std::ranges::find(kCardsForWalls, id) != std::end(kCardsForWalls)) return !CanHaveWalls();
+    const auto* subject = std::ranges::find(kCardSubjects, id, &CardSubject::card);
+    if (subject != std::end(kCardSubjects)) return !CanHave(*subject);
     // It lets frozen enemies be knocked back, which no item of the Freeze family does.
     if (id == "S_FrostYoYo") return !CanKnockBack();
     if (id != "S_AtrocityMedal") return false;
