@@ -7,6 +7,7 @@
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
@@ -27,6 +28,16 @@ namespace {
 class SeveralOfAKind : public PlayFixture {
 protected:
     using Yield = std::map<std::string, double>;
+    static constexpr std::int32_t kCoins = 40;
+
+    void StartRichFight() {
+        CoinManager::Instance()->SetCoin(kCoins);
+        LinkManager::UpdateBoardLinks();
+        Step(2);
+        StartQuietFight(*this);
+        CeaseFire(*this);
+        Random::Shared() = Random(1);
+    }
 
     // Round a gun of one tile. The first stands between it and the enemies, where lenses work.
     Yield YieldOfCharms(const std::string& id, int count) {
@@ -80,16 +91,7 @@ protected:
 
 private:
     static constexpr double kMost = 4 * 1.5;
-    static constexpr std::int32_t kCoins = 40;
 
-    void StartRichFight() {
-        CoinManager::Instance()->SetCoin(kCoins);
-        LinkManager::UpdateBoardLinks();
-        Step(2);
-        StartQuietFight(*this);
-        CeaseFire(*this);
-        Random::Shared() = Random(1);
-    }
     static void ReadBoard(Yield& yield) {
         yield["coins"] = VirtualCoinManager::EffectiveCoin() - kCoins;
         yield["armor"] = yield["mana"] = 0;
@@ -120,6 +122,21 @@ TEST_F(SeveralOfAKind, TowersBeginAFightWithNoMoreThanTheirShare) {
         return Compare(YieldOfTowers(id, 0), YieldOfTowers(id, 1), YieldOfTowers(id, 4));
     };
     EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Towers), 4, {"T_GoldenBarrier"}), trial), "");
+}
+
+// Coils turn coins into mana, and an orb turns mana into coins.
+TEST_F(SeveralOfAKind, EqualGroupsBeginAFightEqually) {
+    StartOnOpenBoard(*this);
+    std::vector<const GeneBase*> orbs;
+    for (int column = 1; column < 12; column += 3) {
+        orbs.push_back(&PutGene(*this, "P_ManaGoldOrb", {column, 1}));
+        for (const int side : {-1, 1}) PutUnit(*this, "P_CoinCoil", {column + side, 1});
+    }
+    StartRichFight();
+    std::vector<std::int32_t> mana;
+    for (const GeneBase* orb : orbs) mana.push_back(orb->ManaResources()->GetMana(&orb->Object()));
+    EXPECT_GT(mana[0], 0);
+    EXPECT_EQ(mana, std::vector(mana.size(), mana[0]));
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "seeds/seed_manager.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -257,6 +258,27 @@ TEST_F(GeneOptics, QueuedPoolsComeOneAfterTheOtherAndNeverAfterTheFight) {
     Spill(gun, PlaceOf(enemy), 1000);
     WinFight(*this);
     EXPECT_EQ(Queue().PendingCount(), 0);
+}
+
+// ---- hand mirrors
+
+class HandMirrors : public PlayFixture {};
+
+// Alone on the field, whatever stands there is what they aim at.
+TEST_F(HandMirrors, BearAllThatShootersSendThem) {
+    for (const char* shooter : {"Archer", "Mage", "Wizard", "B_BowHero"})
+        for (const char* charm : {"P_ShadePlate", "P_Scope"}) {
+            StartOnOpenBoard(*this);
+            const Ref<GeneBase> target = &PutGene(*this, charm, {1, 3});
+            const Vector2 place = target->Transform().Position().XY();
+            const std::int32_t health = target->Hp();
+            StartQuietFight(*this);
+            CeaseFire(*this);
+            PutEnemy(*this, shooter, place - Vector2{4, 0});
+            Run(14);
+            EXPECT_EQ(target && target->Hp() == health, charm == std::string("P_ShadePlate"))
+                << shooter << " at " << charm;
+        }
 }
 
 }  // namespace
