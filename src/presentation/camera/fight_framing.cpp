@@ -47,7 +47,7 @@ constexpr float kUnseenShift = 0.01f;
 constexpr float kStiffeningDistance = 0.7f, kStiffest = 0.1f;
 // Between her middle and what would hide her. Sideways and down the picture may lag behind her while she
 // walks; above, the walls of the field hold her.
-constexpr float kRoomForPrincess = 1.4f, kRoomAbovePrincess = 1;
+constexpr float kRoomForPrincess = 1.9f, kRoomAbovePrincess = 1;
 constexpr float kHalfFighter = 0.3f;
 
 struct Fighter {
