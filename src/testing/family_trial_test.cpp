@@ -1,5 +1,6 @@
 #include "testing/family_trial.h"
 
+#include "engine/base/enumerators.h"
 #include "engine/base/test_mode.h"
 
 #include <gtest/gtest.h>
@@ -35,10 +36,10 @@ TEST(FamilyTrial, TakesAnEvenSampleInOrder) {
 }
 
 TEST(FamilyTrial, EveryFamilyHasMembersAndNoneTwice) {
-    for (int i = 0; i <= static_cast<int>(Family::Weapons); ++i) {
-        const std::vector<std::string> members = MembersOf(static_cast<Family>(i));
-        EXPECT_GE(members.size(), 6u) << i;
-        EXPECT_EQ(std::set(members.begin(), members.end()).size(), members.size()) << i;
+    for (const Family family : kEvery<Family>) {
+        const std::vector<std::string> members = MembersOf(family);
+        ASSERT_GE(members.size(), 6u) << static_cast<int>(family);
+        EXPECT_EQ(std::set(members.begin(), members.end()).size(), members.size()) << members.front();
     }
 }
 

@@ -5,7 +5,9 @@
 #include "core/logging/game_log.h"
 #include "core/tables/data_table_utils.h"
 #include "core/tables/rows/run_rows.h"
+#include "engine/base/enumerators.h"
 #include "engine/base/format.h"
+#include "engine/base/holds.h"
 #include "engine/base/text.h"
 #include "engine/scene/process_hooks.h"
 
@@ -18,10 +20,10 @@ std::optional<std::vector<InRunEventDefinition>> definitions;
 REGISTER_HOOK(ProcessStage::Reset, "InRunEventCatalog", [] { definitions.reset(); });
 
 InRunEventDefinition DefinitionOf(const InRunEventData& row) {
-    const bool isKnownKind = row.Kind >= 0 && row.Kind <= static_cast<std::int32_t>(InRunEventKind::Chance);
+    const auto kind = static_cast<InRunEventKind>(row.Kind);
     InRunEventDefinition definition{
         .EventId = row.ID,
-        .Kind = isKnownKind ? static_cast<InRunEventKind>(row.Kind) : InRunEventKind::Protection,
+        .Kind = Holds(kEvery<InRunEventKind>, kind) ? kind : InRunEventKind::Protection,
         .NpcId = row.NpcId,
         .LocalizationKey = IsBlank(row.LocalizationKey) ? row.ID : row.LocalizationKey,
         .EarliestBattleOrdinal = std::max(1, row.EarliestBattleOrdinal),

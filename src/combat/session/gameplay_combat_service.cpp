@@ -3,6 +3,8 @@
 #include "catalog/damage/damage_int_math.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/host_damage_commit.h"
+#include "engine/base/enumerators.h"
+#include "engine/base/holds.h"
 #include "engine/base/random.h"
 #include "engine/base/scope_exit.h"
 #include "field/enemies/enemy_base.h"
@@ -73,8 +75,8 @@ DamageSourceKind GameplayCombatService::ResolveSourceKind(const GameplayDamageRe
 }
 
 DamageType GameplayCombatService::ResolveDamageType(std::int32_t id) {
-    return id >= 0 && id <= static_cast<std::int32_t>(DamageType::Mana) ? static_cast<DamageType>(id)
-                                                                        : DamageType::Normal;
+    const auto type = static_cast<DamageType>(id);
+    return Holds(kEvery<DamageType>, type) ? type : DamageType::Normal;
 }
 
 void GameplayCombatService::FillDamageInfo(DamageInfo& hit, const GameplayDamageRequest& request,

@@ -1,5 +1,6 @@
 #include "engine/tween/tween.h"
 
+#include "engine/base/enumerators.h"
 #include "engine/base/log.h"
 #include "engine/scene/routine.h"
 #include "engine/scene/world.h"
@@ -316,12 +317,11 @@ TEST_F(TweenTest, DelayedCallsOfAComponentAreCancelledByName) {
 }
 
 TEST_F(TweenTest, EasesBeginAndEndExactly) {
-    for (int i = 0; i <= static_cast<int>(Ease::InOutElastic); ++i) {
-        const auto ease = static_cast<Ease>(i);
+    for (const Ease ease : kEvery<Ease>) {
         EXPECT_EQ(Evaluate(ease, 0), 0);
         EXPECT_EQ(Evaluate(ease, 1), 1);
-        EXPECT_NEAR(Evaluate(ease, 0.0001f), 0, 0.01f) << i;
-        EXPECT_NEAR(Evaluate(ease, 0.9999f), 1, 0.01f) << i;
+        EXPECT_NEAR(Evaluate(ease, 0.0001f), 0, 0.01f) << EnumName(ease);
+        EXPECT_NEAR(Evaluate(ease, 0.9999f), 1, 0.01f) << EnumName(ease);
     }
     EXPECT_NEAR(Evaluate(Ease::OutQuad, 0.5f), 0.75f, 1e-6f);
 }

@@ -1,5 +1,6 @@
 #include "combat/content/towers/laser_tower_theme.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/enumerators.h"
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime_effects.h"
@@ -136,10 +137,10 @@ TEST_F(Bullets, ExplosionsReachTheNeighboursOnceAndNobodyElse) {
 TEST_F(Bullets, EveryRuleRunsWithItsContentAndComesToAnEnd) {
     StartWith();
     const LogCapture log;
-    for (int type = 0; type <= static_cast<int>(Rule::PercentDamageOnFrozenByPenetration); ++type) {
-        SCOPED_TRACE(type);
+    for (const Rule type : std::span(kEvery<Rule>).first(static_cast<std::size_t>(Rule::Count))) {
+        SCOPED_TRACE(static_cast<int>(type));
         const Ref<EnemyBase> enemies[] = {Dummy({-3, kLane}), Dummy({-3, kLane + 0.8f})};
-        ShootWith({.Type = static_cast<Rule>(type),
+        ShootWith({.Type = type,
                    .Radius = 1.5f,
                    .Chance = 100,
                    .Percent = 50,
@@ -155,7 +156,7 @@ TEST_F(Bullets, EveryRuleRunsWithItsContentAndComesToAnEnd) {
                    .TickInterval = 0.2f,
                    .WeightStep = 1});
         Step(16);
-        if (static_cast<Rule>(type) == Rule::BlackHoleMakerOnFinalHit) SavePicture("bullets-black-hole");
+        if (type == Rule::BlackHoleMakerOnFinalHit) SavePicture("bullets-black-hole");
         Finish();
         for (const Ref<EnemyBase>& enemy : enemies)
             if (enemy && !enemy->IsDead()) HitEnemy(*enemy, 100 * kHealth);

@@ -329,8 +329,26 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
                 c, tower_, [runtime = services_.ProjectileRuntime()](auto&&... hit) {
                     if (auto* hits = runtime->Hits()) hits->SpawnCoinGroundPools(hit...);
                 }));
-        // The others are read when an explosion resolves, or only as a tower's own.
-        default: return;
+        // Read when an explosion resolves, or only as a tower's own.
+        // clang-format off
+        case Kind::ExecuteOnCriticalByChance: case Kind::PersistentCriticalDamageGrowth:
+        case Kind::BalloonSizeExplosion: case Kind::ExplosionWithTagDamageBonus:
+        case Kind::ExplosionRadiusPerSpeed: case Kind::ExplosionPercentModifiers:
+        case Kind::ExplosionCritical: case Kind::LavaPoolBySourceArmor:
+        case Kind::ExplosionKnockbackOnFirstHit: case Kind::ContagionOnFirstHit: case Kind::Frozen:
+        case Kind::FrozenFogOnFirstHit: case Kind::FrozenFogOnFinalHit:
+        case Kind::ExplosiveRocketSplitOnFirstHit: case Kind::PoisonRemainingDamageOnHit:
+        case Kind::BurstRedArrowExplosionOnHit: case Kind::ActivateSeedsOnFirstHit:
+        case Kind::FieldSeedFruitDamageOnHit: case Kind::CoinExplosionOnFirstHit:
+        case Kind::FrozenWoundBonusDamage: case Kind::WeightBonusDamage: case Kind::SpikeSnapshotDamage:
+        case Kind::PercentDamageOnFrozenBySourceArmor: case Kind::BlastCrystalExplosionOnFirstHit:
+        case Kind::PlaceSeedOnFinalHit: case Kind::BlastPiercerExplosionOnHit: case Kind::CoinRicochetBounce:
+        case Kind::WoundWithTagBonus: case Kind::CrimsonDetonatorExplosionOnFirstHit:
+        case Kind::ObliteratorBlackHoleOnFirstHit: case Kind::BlackHoleMakerOnFinalHit:
+        case Kind::ExplosionDamageByFruitCount: case Kind::ExplosionFlatDamageByWeight:
+        case Kind::PercentDamageOnFrozenByPenetration:
+            return;
+            // clang-format on
     }
 }
 
@@ -499,7 +517,28 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
                 Saturated(std::int64_t{std::max(0, VirtualCoinManager::EffectiveCoin()) / perStep} *
                               std::max(0, c.Value) +
                           NewMetaSkillRuntime::SkilletBonusBounceCount()));
-        default: return;
+        // Only charms give these.
+        // clang-format off
+        case Kind::FrozenByProjectileChance: case Kind::FrozenOnSlowDown:
+        case Kind::ConditionalPoisonAfterWound: case Kind::PercentDamageOnPoison:
+        case Kind::HealSourceOnCritical: case Kind::RoundCriticalDamageGrowth: case Kind::ColdVenom:
+        case Kind::CriticalOnFrozen: case Kind::FrozenOnCritical: case Kind::PoisonFogOnFirstHit:
+        case Kind::UniformScalePercent: case Kind::ImpulseStrength: case Kind::ToxicAcidPool:
+        case Kind::LavaPool: case Kind::ExplosionAndWound: case Kind::TargetChasing:
+        case Kind::ExplosionRadiusPerSpeed: case Kind::VoidMatterExplosionOnFirstHit:
+        case Kind::PyroExplosionOnFirstHit: case Kind::ExplosionPercentModifiers:
+        case Kind::ExplosionCritical: case Kind::FrozenBySourceArmor: case Kind::FissionSplitOnFirstHit:
+        case Kind::SheepTransform: case Kind::DamageOnSheep: case Kind::ManablightPoison:
+        case Kind::ManafireExplosion: case Kind::FrozenDamageByWeight: case Kind::PoisonDamageByWeight:
+        case Kind::PoisonStacksByWeight: case Kind::ExplosionDamageByFruitCount:
+        case Kind::ExplosionFlatDamageByWeight: case Kind::ImpulseByProviderWeight:
+        case Kind::AttractRadiusByWeight: case Kind::BoundaryBounce: case Kind::BounceDamage:
+        case Kind::BounceDamageByWeight: case Kind::BouncePoison: case Kind::BounceOnFrozenHit:
+        case Kind::GlacialStationaryFreeze: case Kind::ManaGeneLifeSteal: case Kind::ManaGeneBounce:
+        case Kind::BloodIcePillar: case Kind::SanguineMistExplosion: case Kind::IcePiercerGrowth:
+        case Kind::GildedEmber: case Kind::AuricToxicFluid:
+            return;
+            // clang-format on
     }
 }
 

@@ -1,6 +1,7 @@
 #include "mechanics/links/linked_projectile_registry.h"
 
 #include "combat/unit_state/state/unit_state.h"
+#include "engine/base/error.h"
 #include "field/bullets/projectile_rule_math.h"
 #include "field/entities/tower_base.h"
 
@@ -37,61 +38,65 @@ struct MergeRow {
         auxiliaryMagnitude{};
 };
 
-MergeRow MergeRowOf(LinkedProjectileRuleKind kind) {
+// None for a kind of which each charm adds its own.
+std::optional<MergeRow> MergeRowOf(LinkedProjectileRuleKind kind) {
     using enum Join;
     // clang-format off
     switch (kind) {
         case Poison: case SlowDown: case Wound:
-            return {.duration = Max, .value = Sum};
+            return MergeRow{.duration = Max, .value = Sum};
         case FrozenByProjectileChance: case FrozenOnSlowDown: case PercentDamageOnFrozen:
         case RoundCriticalDamageGrowth: case PercentDamageOnPoison:
-            return {.magnitude = Sum, .duration = Max};
+            return MergeRow{.magnitude = Sum, .duration = Max};
         case UniformScalePercent: case ImpulseStrength: case LavaPool: case FrozenBySourceArmor:
         case SheepTransform: case DamageOnSheep:
-            return {.magnitude = Sum};
+            return MergeRow{.magnitude = Sum};
         case PoisonFogOnFirstHit: case BoundaryBounce: case AttractRadiusByWeight:
-            return {.magnitude = Max, .value = Sum};
+            return MergeRow{.magnitude = Max, .value = Sum};
         case FissionSplitOnFirstHit: case GildedEmber: case AuricToxicFluid:
-            return {.count = Sum};
+            return MergeRow{.count = Sum};
         case ManablightPoison: case ManafireExplosion:
-            return {.count = SumOfAtLeastOne};
+            return MergeRow{.count = SumOfAtLeastOne};
         case FrozenDamageByWeight: case PoisonDamageByWeight: case BounceDamageByWeight:
-            return {.magnitude = Sum, .duration = Min, .requirement = Min, .auxiliaryMagnitude = Sum};
+            return MergeRow{.magnitude = Sum, .duration = Min, .requirement = Min, .auxiliaryMagnitude = Sum};
         case ToxicAcidPool:
-            return {.magnitude = Max, .duration = Max, .value = Max, .auxiliaryValue = Max, .count = SumOfAtLeastOne,
+            return MergeRow{.magnitude = Max, .duration = Max, .value = Max, .auxiliaryValue = Max, .count = SumOfAtLeastOne,
                     .tickInterval = Min, .auxiliaryMagnitude = Max};
-        case ConditionalPoisonAfterWound: return {.value = Sum, .auxiliaryValue = Sum};
-        case HealSourceOnCritical:        return {.value = Max};
-        case SlowDownFog:                 return {.magnitude = Max, .duration = Max, .value = Sum};
-        case AttractImpulseOnFirstHit:    return {.magnitude = Max, .auxiliaryMagnitude = Sum};
-        case ExplosionPercentModifiers:   return {.magnitude = Sum, .auxiliaryMagnitude = Sum};
-        case BounceDamage:                return {.magnitude = Sum, .requirement = Min};
-        case BouncePoison:                return {.value = Sum};
-        case BounceOnFrozenHit:           return {.magnitude = Max, .value = Max, .requirement = Sum, .count = Sum};
-        case BloodIcePillar:              return {.magnitude = Sum, .duration = Max, .value = Sum, .auxiliaryMagnitude = Max};
-        case SanguineMistExplosion:       return {.magnitude = Max, .value = Max, .requirement = Min, .auxiliaryMagnitude = Max};
-        // The first of the kind stands for all later ones.
-        default:                          return {};
+        case ConditionalPoisonAfterWound: return MergeRow{.value = Sum, .auxiliaryValue = Sum};
+        case HealSourceOnCritical:        return MergeRow{.value = Max};
+        case SlowDownFog:                 return MergeRow{.magnitude = Max, .duration = Max, .value = Sum};
+        case AttractImpulseOnFirstHit:    return MergeRow{.magnitude = Max, .auxiliaryMagnitude = Sum};
+        case ExplosionPercentModifiers:   return MergeRow{.magnitude = Sum, .auxiliaryMagnitude = Sum};
+        case BounceDamage:                return MergeRow{.magnitude = Sum, .requirement = Min};
+        case BouncePoison:                return MergeRow{.value = Sum};
+        case BounceOnFrozenHit:           return MergeRow{.magnitude = Max, .value = Max, .requirement = Sum, .count = Sum};
+        case BloodIcePillar:              return MergeRow{.magnitude = Sum, .duration = Max, .value = Sum, .auxiliaryMagnitude = Max};
+        case SanguineMistExplosion:       return MergeRow{.magnitude = Max, .value = Max, .requirement = Min, .auxiliaryMagnitude = Max};
+        case ArmorSourceOnCritical: case LifeSteal: case ExplosiveGunpowderExplosion:
+        case BurstfrostExplosion: case ExplosionAndWound: case ExplosionRadiusPerSpeed:
+        case VoidMatterExplosionOnFirstHit: case PyroExplosionOnFirstHit: case PlaceSeedOnFirstHit:
+        case PoisonStacksByWeight: case ExplosionDamageByFruitCount: case ExplosionFlatDamageByWeight:
+        case ImpulseByProviderWeight: case ManaGeneLifeSteal: case ManaGeneBounce: case IcePiercerGrowth:
+            return std::nullopt;
+        // The first of the kind stands for all later ones, or only a tower's own rule is of it.
+        case ExecuteOnCriticalByChance: case PersistentCriticalDamageGrowth: case ColdVenom:
+        case CriticalOnFrozen: case FrozenOnCritical: case BalloonSizeExplosion:
+        case ExplosionWithTagDamageBonus: case TargetChasing: case ExplosionCritical:
+        case PoisonBySourceArmor: case LavaPoolBySourceArmor: case ExplosionKnockbackOnFirstHit:
+        case ContagionOnFirstHit: case Frozen: case FrozenFogOnFirstHit: case FrozenFogOnFinalHit:
+        case ExplosiveRocketSplitOnFirstHit: case PoisonRemainingDamageOnHit:
+        case BurstRedArrowExplosionOnHit: case ActivateSeedsOnFirstHit: case PlaceSeedsByTravelDistance:
+        case FieldSeedFruitDamageOnHit: case CoinExplosionOnFirstHit: case FrozenWoundBonusDamage:
+        case WeightBonusDamage: case SpikeSnapshotDamage: case PercentDamageOnFrozenBySourceArmor:
+        case BlastCrystalExplosionOnFirstHit: case PlaceSeedOnFinalHit: case BlastPiercerExplosionOnHit:
+        case CoinRicochetBounce: case WoundWithTagBonus: case CrimsonDetonatorExplosionOnFirstHit:
+        case ObliteratorBlackHoleOnFirstHit: case BlackHoleMakerOnFinalHit: case GlacialStationaryFreeze:
+        case PercentDamageOnFrozenByPenetration:
+            return MergeRow{};
     }
     // clang-format on
+    ThrowOutOfRange("kind");
 }
-
-constexpr LinkedProjectileRuleKind kNeverMerged[] = {ArmorSourceOnCritical,
-                                                     LifeSteal,
-                                                     ExplosiveGunpowderExplosion,
-                                                     BurstfrostExplosion,
-                                                     ExplosionAndWound,
-                                                     ExplosionRadiusPerSpeed,
-                                                     VoidMatterExplosionOnFirstHit,
-                                                     PyroExplosionOnFirstHit,
-                                                     PlaceSeedOnFirstHit,
-                                                     PoisonStacksByWeight,
-                                                     ExplosionDamageByFruitCount,
-                                                     ExplosionFlatDamageByWeight,
-                                                     ImpulseByProviderWeight,
-                                                     ManaGeneLifeSteal,
-                                                     ManaGeneBounce,
-                                                     IcePiercerGrowth};
 
 template <class Number>
 void Combine(Number& kept, Number other, Join join) {
@@ -119,11 +124,11 @@ bool LinkedProjectileMergeRules::CanMerge(const Contribution& current, const Con
     if (current.Kind == PercentDamageOnPoison) return current.Requirement == candidate.Requirement;
     if (current.Kind == ManablightPoison || current.Kind == ManafireExplosion)
         return current.SourceObject == candidate.SourceObject;
-    return std::ranges::count(kNeverMerged, current.Kind) == 0;
+    return MergeRowOf(current.Kind).has_value();
 }
 
 void LinkedProjectileMergeRules::Merge(Contribution& current, const Contribution& candidate) {
-    const MergeRow row = MergeRowOf(current.Kind);
+    const MergeRow row = MergeRowOf(current.Kind).value_or(MergeRow());
     Combine(current.Magnitude, candidate.Magnitude, row.magnitude);
     Combine(current.Duration, candidate.Duration, row.duration);
     Combine(current.Value, candidate.Value, row.value);

@@ -6,6 +6,7 @@
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
+#include "engine/base/enumerators.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/bullets/enemy_projectile_bounce_rules.h"
@@ -443,8 +444,11 @@ TEST(LinkedShotRows, CoverEveryKind) {
     std::set<Kind> covered{Kind::ManaGeneLifeSteal, Kind::ManaGeneBounce};
     for (const LinkedRow& row : LinkedRows()) covered.insert(row.kind);
     for (const OwnRow& row : OwnRows()) covered.insert(row.kind);
-    for (int kind = 0; kind <= static_cast<int>(Kind::PercentDamageOnFrozenByPenetration); ++kind)
-        EXPECT_TRUE(covered.contains(static_cast<Kind>(kind))) << kind;
+    for (const Kind kind : kEvery<Kind>) {
+        EXPECT_TRUE(covered.contains(kind)) << EnumName(kind);
+        EXPECT_TRUE(IsDefinedEnum(kind))
+            << "Those who write content can't read the name of kind " << static_cast<int>(kind);
+    }
 }
 
 TEST_F(LinkedShots, ChancesOfNoughtNeverComeTrue) {

@@ -1,3 +1,4 @@
+#include "engine/base/enumerators.h"
 #include "engine/language/language.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
@@ -432,8 +433,8 @@ TEST_F(Hud, ABubblesTailPointsAtWhoSpeaksOnAFullBoardToo) {
 TEST_F(Hud, WhatIsSaidOfASaveStaysUntilASlowReaderHasReadIt) {
     for (const char* language : {"en", "zh-Hans"}) {
         Language::Shared().Select(Language::Shared().FindLocale(language));
-        for (int i = 0; i <= static_cast<int>(SaveTrouble::NewGameIsRefused); ++i) {
-            SaveTroubles::Occurred.Raise(static_cast<SaveTrouble>(i));
+        for (const SaveTrouble trouble : kEvery<SaveTrouble>) {
+            SaveTroubles::Occurred.Raise(trouble);
             Step();
             const auto& notice = Find("SaveTroubleNotice/Message").Get<MessagePipPanel>();
             const std::string& words = notice.messageText->Text();

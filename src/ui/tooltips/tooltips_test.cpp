@@ -10,6 +10,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "engine/base/enumerators.h"
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
 #include "engine/language/language.h"
@@ -463,10 +464,9 @@ TEST_F(Tooltips, EverySpecialBadgeHasItsUnitAndEveryExplanationItsText) {
             EXPECT_TRUE(texts.Find(TooltipTableName, rule.PropertyLocalizationKey)) << rule.RuleId;
             EXPECT_TRUE(texts.Find(TooltipTableName, rule.GetEffectSourceLocalizationKey())) << rule.RuleId;
         }
-        for (int type = 0; type <= static_cast<int>(MechanismExplanationType::Ricochet); ++type)
-            EXPECT_TRUE(texts.Find(Explanations::TableName, Explanations::GetLocalizationKey(
-                                                                static_cast<MechanismExplanationType>(type))))
-                << type;
+        for (const MechanismExplanationType type : kEvery<MechanismExplanationType>)
+            EXPECT_TRUE(texts.Find(Explanations::TableName, Explanations::GetLocalizationKey(type)))
+                << EnumName(type);
     }
 }
 

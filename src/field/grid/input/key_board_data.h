@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/base/enumerators.h"
 #include "engine/base/ordered_map.h"
 
 #include <cstdint>
@@ -31,7 +32,7 @@ enum class EKeyBoardType : std::int32_t {
     DragonSkill,
     Interact,
 };
-constexpr int kKeyBoardTypeCount = 17;
+constexpr int kKeyBoardTypeCount = static_cast<int>(kEvery<EKeyBoardType>.size());
 
 // The fixed tables behind the bindings. Keys are the engine's codes; 0 is none.
 class KeyBoardData {

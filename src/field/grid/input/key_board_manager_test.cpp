@@ -114,7 +114,7 @@ TEST_F(KeyBoardManagerTest, ResettingTellsOfEverySlot) {
     keys.SetKeyBinding(Action::DragonSkill, kPrimary, 'z', false);
     changes.clear();
     keys.ResetAllKeyBindings();
-    EXPECT_EQ(changes.size(), 34u);
+    EXPECT_EQ(std::ssize(changes), 2 * kKeyBoardTypeCount);
     EXPECT_EQ(keys.GetKeyCode(Action::DragonSkill, kPrimary), 'q');
 }
 
