@@ -4,6 +4,7 @@
 
 #include "camp/food/camp_food_run_state.h"
 #include "camp/rescue/in_run_event_catalog.h"
+#include "camp/rescue/in_run_event_persistence.h"
 #include "camp/rescue/in_run_event_states.h"
 #include "catalog/black_board/game_black_board.h"
 #include "combat/content/definitions/unit_definition_factory.h"
@@ -173,16 +174,18 @@ void SanitizeLayoutAndLoot(SaveFieldBuffer& buffer, Vector2Int size) {
 }
 
 void SanitizeRunFeatures(SaveFieldBuffer& buffer) {
-    buffer.Change<std::vector<PendingCurseSaveData>>("CursedVaultPendingCurses", [](auto& curses) {
-        Content::CleanList(
-            curses, [](const PendingCurseSaveData& curse) { Require(curse.IsValid(), "诅咒条目无效。"); });
-    });
+    buffer.Change<std::vector<PendingCurseSaveData>>(
+        CursedVaultCurseService::PendingCursesSaveKey, [](auto& curses) {
+            Content::CleanList(curses, [](const PendingCurseSaveData& curse) {
+                Require(curse.IsValid(), "诅咒条目无效。");
+            });
+        });
     buffer.Change<CampFoodRuntimeSaveData>("CampFoodRuntimeState", [](CampFoodRuntimeSaveData& dish) {
         if (!IsDefinedEnum(dish.Food)) dish.Food = CampFoodType::None;
         AtLeastZero(dish.RemainingRounds);
     });
     buffer.Change<DragonSkillRunState>("DragonSkill.RunState", SanitizeDragonSkill);
-    buffer.Change<InRunEventRunState>("InRunEventRunState", SanitizeEvents);
+    buffer.Change<InRunEventRunState>(InRunEventPersistence::RunSaveKey, SanitizeEvents);
     buffer.Change<std::vector<RoundRuntimeDataSnapshot>>(
         "RoundRuntimeCache", [](auto& waves) { Content::CleanList(waves, SanitizeWave); });
     buffer.Change<RoundRuntimeDataSnapshot>("CurrentRoundRuntimeData", SanitizeWave);

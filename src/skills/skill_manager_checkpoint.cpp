@@ -4,6 +4,7 @@
 #include "engine/base/format.h"
 #include "field/entities/entity_with_data.h"
 #include "player/weapon_skill_data_catalog.h"
+#include "player/weapon_skill_jack.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
@@ -18,7 +19,6 @@
 namespace game {
 namespace {
 
-constexpr std::string_view kJackMovesKey = "WeaponSkill_JackMoveTimes";
 constexpr std::string_view kClassesWithProgress[] = {
     "Skill_AlmsBox", "Skill_WoodenAbacus", "Skill_OrnamentalFan", "Skill_Jack", "Skill_WeaponReward"};
 
@@ -27,7 +27,8 @@ bool IsValidProgress(std::string_view key, std::int32_t value) {
     if (key == SkillBondCombatEffects::BountyKillRoundStateKey)
         return value >= -1 || value == std::numeric_limits<std::int32_t>::min();
     if (value < 0) return false;
-    if (key == kJackMovesKey || key == SkillBondCombatEffects::BountyKillCoinCountStateKey) return true;
+    if (key == WeaponSkill_Jack::CheckpointKey || key == SkillBondCombatEffects::BountyKillCoinCountStateKey)
+        return true;
     const SkillDataSO* data = SkillDataManager::GetPersistentSkillData(key);
     return data && std::ranges::count(kClassesWithProgress, data->SkillClassName) > 0;
 }
@@ -51,7 +52,7 @@ SkillNumbers SkillManager::GetSkillRuntimeStates() const {
             if (counter->HasCheckpointProgress())
                 progress.InsertOrAssign(skill->SkillData()->ID, counter->CheckpointProgress());
     if (const ICheckpointSkillProgress* jack = NewMetaSkillHelpers::CarriedWeaponJack())
-        progress.InsertOrAssign(std::string(kJackMovesKey), jack->CheckpointProgress());
+        progress.InsertOrAssign(std::string(WeaponSkill_Jack::CheckpointKey), jack->CheckpointProgress());
     SkillBondCombatEffects::ExportRuntimeStates(progress);
     return progress;
 }
@@ -64,8 +65,9 @@ void SkillManager::RestoreSkillRuntimeStates(const SkillNumbers& progressMap) {
     if (progressMap.empty()) return;
     for (const auto& [key, value] : progressMap) {
         ValidateSkillRuntimeState(key, value);
-        auto* counter = key == kJackMovesKey ? NewMetaSkillHelpers::CarriedWeaponJack()
-                                             : dynamic_cast<ICheckpointSkillProgress*>(FindSkillById(key));
+        auto* counter = key == WeaponSkill_Jack::CheckpointKey
+                            ? NewMetaSkillHelpers::CarriedWeaponJack()
+                            : dynamic_cast<ICheckpointSkillProgress*>(FindSkillById(key));
         if (counter) counter->SetCheckpointProgress(value);
     }
     SkillBondCombatEffects::RestoreRuntimeStates(progressMap);

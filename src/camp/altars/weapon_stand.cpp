@@ -24,6 +24,8 @@
 
 namespace game {
 
+const std::string_view WeaponStand::ForgeOrderSaveKey = ProgressFieldKey(MainProgressField::WeaponForgeOrder);
+
 Event<> CampAltarRepairState::Changed;
 
 namespace {

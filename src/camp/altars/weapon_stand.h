@@ -41,7 +41,7 @@ public:
 // forging.
 class WeaponStand : public Component {
 public:
-    static constexpr std::string_view ForgeOrderSaveKey = "CampWeaponAltar_ForgeOrder";
+    static const std::string_view ForgeOrderSaveKey;
 
     // The scene names the altar by it; from then on it is the weapon that is shown, or empty.
     std::string weaponName;

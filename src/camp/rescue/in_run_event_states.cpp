@@ -1,6 +1,7 @@
 #include "camp/rescue/in_run_event_states.h"
 
 #include "camp/rescue/in_run_event_catalog.h"
+#include "camp/rescue/in_run_event_persistence.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "save/format/save_fields.h"
@@ -53,8 +54,9 @@ REGISTER_TYPE(InRunEventRunState)
     .Field("PendingRotationTimes", &InRunEventRunState::PendingRotationTimes);
 
 REGISTER_SAVE_FIELDS({
-    SaveField::Of<InRunEventPermanentState>("InRunEventPermanentState", {.main = 22}, MainProgressKeys),
-    SaveField::Of<InRunEventRunState>("InRunEventRunState", {.run = 21}, RunOnlyKeys),
+    SaveField::Of<InRunEventPermanentState>(InRunEventPersistence::PermanentSaveKey, {.main = 22},
+                                            MainProgressKeys),
+    SaveField::Of<InRunEventRunState>(InRunEventPersistence::RunSaveKey, {.run = 21}, RunOnlyKeys),
 });
 
 void RescuedNpcRecord::MergeFrom(const RescuedNpcRecord& other) {

@@ -15,7 +15,6 @@
 #include "engine/base/random.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/enemies/enemy_base.h"
-#include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "meta/achievement_events.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
@@ -233,18 +232,13 @@ bool PoisonRuntimeService::TryApplyPoison(EnemyBase* enemy, TowerBase* sourceTow
         RemovePoisonStacks(enemy, ClampToInt32(AbsoluteValue(stackDelta)));
         return true;
     }
-    if (!sourceTower && sourceObject) sourceTower = sourceObject->TryGet<TowerBase>();
     // A charm that is struck may poison too, with spikes that a neighbor makes venomous.
-    const GeneBase* charm = !sourceTower && sourceObject ? sourceObject->TryGet<GeneBase>() : nullptr;
-    GameplaySource source = session_.SourceOf(session_.environment);
-    if (const EntityHandle entity = session_.EnsureEntity(sourceTower ? &sourceTower->Object()
-                                                          : charm     ? sourceObject
-                                                                      : nullptr);
-        entity.IsValid())
-        source =
-            sourceTower
-                ? session_.TowerSource(*sourceTower, entity)
-                : GameplaySource{entity, session_.sourceTypes.RegisterSource(entity, charm->ContentId()), 0};
+    FieldItem* item = sourceTower;
+    if (!item && sourceObject) item = sourceObject->TryGet<FieldItem>();
+    const EntityHandle entity = session_.EnsureEntity(item ? &item->Object() : nullptr);
+    GameplaySource source = session_.SourceOf(entity.IsValid() ? entity : session_.environment);
+    if (const auto* tower = dynamic_cast<const TowerBase*>(item); tower && entity.IsValid())
+        source = session_.TowerSource(*tower, entity);
     Apply(*enemy, source, stackDelta, duration, damagePerStack);
     return true;
 }

@@ -289,8 +289,8 @@ TEST_F(ShotBadges, NameTheLimitOfAttackSpeed) {
 
 // Half a bullet is none.
 TEST_F(ShotBadges, CountWholeBullets) {
-    const TowerBase& gun = PutBeside("T_FrostVenomInjector", EItemTag::Freeze, 3);
-    EXPECT_EQ(gun.Tooltip()->ReadGameplayTooltip(&const_cast<TowerBase&>(gun).Object()).ExtraBullet, 1);
+    TowerBase& gun = PutBeside("T_FrostVenomInjector", EItemTag::Freeze, 3);
+    EXPECT_EQ(gun.Tooltip()->ReadGameplayTooltip(&gun.Object()).ExtraBullet, 1);
 }
 
 }  // namespace

@@ -294,6 +294,15 @@ bool Does(const GridUnit& unit, MechanismExplanationType deed) {
     return IsMadeToDo(*gun, deed);
 }
 
+// An item with these marks, beside this one.
+bool IsWorthNothingTo(const MarkedUnit& target, const SpecialMarks& marks) {
+    return (marks.needsCriticalHits && !CanBeCritical(target.unit)) ||
+           (marks.addsTo && !Does(target.unit, *marks.addsTo)) ||
+           (marks.leavesOutItsKind && marks.id == target.id) ||
+           (marks.needsSpikes && !HasSpikes(target.unit)) || (marks.setsOff && !ActsWhenDestroyed(target)) ||
+           (marks.needsCharge && !Charges(target.unit));
+}
+
 bool IsPledged(const GridUnit& unit) {
     const auto* item = unit.TryGet<FieldItem>();
     return item && item->IsMortgaged();
@@ -404,9 +413,10 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
 bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const GridUnit& targetUnit,
                                             EnhanceMarkVisualKind kind) {
     const MarkedUnit source(sourceUnit), target(targetUnit);
+    const SpecialMarks marks = SpecialMarksOf(source.id);
     const bool isDragged = placeHolder && placeHolder->SelectedUnit() == &sourceUnit;
     if ((isDragged ? WouldBePledged(sourceUnit, footprintBuffer) : IsPledged(sourceUnit)) ||
-        (IsPledged(targetUnit) && !SpecialMarksOf(source.id).pledges))
+        (IsPledged(targetUnit) && !marks.pledges))
         return false;
     const auto countsFamily = [&](const MarkedUnit& tower, const MarkedUnit& item) {
         return SpecialMarksOf(tower.id).countsMechanicalItems
@@ -417,13 +427,8 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
     if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record()) ||
         (source.gene && LinkEffectReach::IsCutOffFromGenes(&targetUnit.Object())) ||
         (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors) ||
-        (SpecialMarksOf(source.id).needsCriticalHits && !CanBeCritical(targetUnit)) ||
-        (SpecialMarksOf(source.id).addsTo && !Does(targetUnit, *SpecialMarksOf(source.id).addsTo)) ||
-        (SpecialMarksOf(source.id).leavesOutItsKind && source.id == target.id) ||
-        (SpecialMarksOf(source.id).needsSpikes && !HasSpikes(targetUnit)) ||
-        (SpecialMarksOf(source.id).setsOff && !ActsWhenDestroyed(target)) ||
-        (SpecialMarksOf(source.id).needsCharge && !Charges(targetUnit)) ||
-        (SpecialMarksOf(source.id).answersChargeAbove && !HasChargeAbove(sourceUnit, isDragged)))
+        IsWorthNothingTo(target, marks) ||
+        (marks.answersChargeAbove && !HasChargeAbove(sourceUnit, isDragged)))
         return false;
     return kind == EnhanceMarkVisualKind::Prop || countsFamily(source, target);
 }

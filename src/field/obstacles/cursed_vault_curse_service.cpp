@@ -15,8 +15,8 @@ namespace game {
 REGISTER_TYPE(PendingCurseSaveData)
     .Field("RemainingCombats", &PendingCurseSaveData::RemainingCombats)
     .Field("HpMultiplier", &PendingCurseSaveData::HpMultiplier);
-REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<PendingCurseSaveData>>("CursedVaultPendingCurses",
-                                                                       {.run = 45}, RunOnlyKeys)});
+REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<PendingCurseSaveData>>(
+    CursedVaultCurseService::PendingCursesSaveKey, {.run = 45}, RunOnlyKeys)});
 
 namespace {
 

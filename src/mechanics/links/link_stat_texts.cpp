@@ -12,6 +12,7 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "save/save_manager.h"
@@ -27,9 +28,6 @@ using Values = LinkStatTexts::Values;
 using enum LinkStatTexts::Slot;
 
 constexpr double kSecondsBetweenTexts = 0.1;
-// A combination takes its ingredients off the board two frames before the product stands there. The guns
-// beside it would be said to lose what they have and win it back.
-constexpr int kFramesToSettle = 3;
 // Where the links change in every frame, the texts still come.
 constexpr int kMostFramesToWait = 12;
 // In that time a text rises less than its own height, so each starts this much lower than the one before.
@@ -216,6 +214,11 @@ Routine ShowInTurn(std::vector<Change> changes) {
     }
 }
 
+bool IsProductOnItsWay() {
+    const auto* hand = GridUnitPlaceHolder::TryGetExisting();
+    return hand && hand->IsProductOnItsWay();
+}
+
 }  // namespace
 
 std::string LinkManager::GameplaySnapshotChange::ToString() const {
@@ -365,7 +368,11 @@ void LinkStatTexts::UpdateWaiting() {
 Routine LinkStatTexts::Show(std::vector<Change> changes) {
     Collect(std::move(changes));
     const int mine = collected_;
-    for (int frame = 0; frame < kFramesToSettle; ++frame) co_await NextFrame();
+    // A combination takes its ingredients off the board before the product stands there. The guns beside it
+    // would be said to lose what they have and win it back.
+    do {
+        co_await NextFrame();
+    } while (IsProductOnItsWay());
     // Whoever has added something since tells of all.
     if (mine != collected_ && manager_.Clock().Frame() - waitingSinceFrame_ < kMostFramesToWait) co_return;
     OrderedMap<Ref<SceneObject>, std::vector<Change>> byUnit;

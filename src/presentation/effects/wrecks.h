@@ -28,8 +28,6 @@ public:
     void ShowDragon(const SpriteRenderer& dragon);
 
 private:
-    struct Look;
-
     Routine BurnDragon(Ref<SpriteRenderer> dragon);
     void Shatter(const SpriteRenderer& unit, float speed, float seconds, bool isUnscaled);
     Vector2 PickPlace(const SpriteRenderer& unit);

@@ -173,6 +173,9 @@ void SkillBondDataCatalog::Reload() {
     Bonds();
 }
 
+const std::string_view SkillBondAvailability::UnlockedItemSaveKey =
+    ProgressFieldKey(MainProgressField::UnlockedItems);
+
 bool SkillBondAvailability::IsUnlocked(const SkillBondDataSO* bond) {
     if (!bond) return false;
     if (bond->UnlockCost < 1) return true;

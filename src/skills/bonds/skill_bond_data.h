@@ -60,7 +60,7 @@ public:
 
 class SkillBondAvailability {
 public:
-    static constexpr std::string_view UnlockedItemSaveKey = "UnlockedItem";
+    static const std::string_view UnlockedItemSaveKey;
 
     static bool IsUnlocked(const SkillBondDataSO* bond);
     // The first of its tags that needs a token; None when there is none.
