@@ -151,8 +151,8 @@ std::int32_t RepairPriceOf(const StorageBoxItem& item) {
     return item.WasWarpPortalDestroyed() ? item.WarpPortalRepairCost() : 0;
 }
 
-// `price` is what must be paid for the other ingredient.
-bool CanPayRepair(const StorageBoxItem& item, std::int32_t price) {
+// Credits the coins that it takes. `price` is what must be paid for the other ingredient.
+bool CollectRepair(const StorageBoxItem& item, std::int32_t price) {
     CoinManager* coins = CoinManager::TryGetExisting();
     const std::int32_t repair = RepairPriceOf(item);
     if (repair == 0 || (coins && coins->CollectFor(repair + price))) return true;
@@ -176,14 +176,7 @@ void CombinationManager::UnmarkUnitAsCombinationConsumed(const SceneObject* obje
 }
 
 UnitPersistenceBinding* CombinationManager::GetCombinationPersistence(const Component* ingredient) {
-    UnitPersistenceBinding* binding = nullptr;
-    if (ingredient) {
-        binding = unit_moves::BindingOf(ingredient->TryGet<EntityWithData>());
-        if (const auto* stored = ingredient->TryGet<StorageBoxItem>(); stored && !binding)
-            binding = stored->Persistence();
-        if (const auto* offer = ingredient->TryGet<ShopItem>(); offer && !binding)
-            binding = offer->Persistence();
-    }
+    UnitPersistenceBinding* binding = unit_moves::BindingOf(ingredient);
     if (!binding) ThrowInvalidOperation("合成材料没有单位状态。");
     return binding;
 }
@@ -300,7 +293,8 @@ bool CombinationManager::CanCombineStorageBoxItems(StorageBoxItem* main, Storage
 bool CombinationManager::TryCombineStorageBoxItems(StorageBoxItem* main, StorageBoxItem* sub) {
     const CombinableData* recipe = main ? GetStorageBoxCombinationData(main->GridUnit(), sub) : nullptr;
     auto* box = StorageBoxController::TryGetExisting();
-    if (!recipe || !box || !CanPayRepair(*main, 0) || !CanPayRepair(*sub, RepairPriceOf(*main))) return false;
+    if (!recipe || !box || !CollectRepair(*main, 0) || !CollectRepair(*sub, RepairPriceOf(*main)))
+        return false;
     auto transition = box->BeginUnitTransition();
     StorageBoxItem* result = PrepareStorageCombinationResult(*main->GridUnit(), *sub, *recipe);
     if (result) CompleteStorageCombination(*main, *sub, *result, recipe->targetID, transition);
@@ -311,7 +305,7 @@ bool CombinationManager::TryCombineExternalItemWithStorageBox(GridUnit* source, 
     const CombinableData* recipe = GetStorageBoxCombinationData(source, target);
     auto* box = StorageBoxController::TryGetExisting();
     const auto* offer = source ? source->TryGet<ShopItem>() : nullptr;
-    if (!recipe || !box || !CanPayRepair(*target, offer ? offer->Cost() : 0)) return false;
+    if (!recipe || !box || !CollectRepair(*target, offer ? offer->Cost() : 0)) return false;
     auto transition = box->BeginUnitTransition();
     StorageBoxItem* result = PrepareStorageCombinationResult(*source, *target, *recipe);
     if (!result) return false;

@@ -12,7 +12,6 @@
 #include "economy/shop_item_pool.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
-#include "economy/storage_box_item.h"
 #include "economy/unit_moves.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
@@ -22,7 +21,6 @@
 #include "engine/tween/tween.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "field/entities/entity_with_data.h"
-#include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/unit.h"
 #include "field/grid/grid_map_manager.h"
@@ -105,13 +103,6 @@ void ApplyGameModeRules() {
     const auto* board = GameBlackBoard::TryGetExisting();
     if (!board || board->GetGameMode() != EGameMode::NoConnector) return;
     if (auto* modes = GameModeManager::TryGetExisting()) modes->Init(false);
-}
-
-// The same for a unit on the board and for one in the tray. Null for anything else.
-const UnitState* StateOf(const GridUnit& unit) {
-    if (const auto* stored = unit.TryGet<StorageBoxItem>()) return stored->UnitState();
-    const auto* placed = unit.TryGet<FieldItem>();
-    return placed ? placed->UnitState() : nullptr;
 }
 
 void RecycleCoating(GridUnit& unit, const UnitState& state) {
@@ -488,7 +479,7 @@ bool ShopController::ForceSpawnObstacleCleaner() {
 
 void ShopController::Sell(GridUnit* unit) {
     if (!unit || !unit->TryGet<ISalable>()) return;
-    const UnitState* state = StateOf(*unit);
+    const UnitState* state = unit_moves::StateOf(unit->Object());
     if (state) RecycleCoating(*unit, *state);
     const std::int32_t hp = state ? ClampToInt32(state->ReadHealth()) : 0,
                        maxHp = state ? ClampToInt32(state->ReadMaximumHealth()) : 0;

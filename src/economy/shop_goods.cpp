@@ -2,7 +2,6 @@
 
 #include "economy/item_record.h"
 #include "economy/shop_item.h"
-#include "economy/storage_box_item.h"
 #include "economy/unit_moves.h"
 #include "engine/base/numbers.h"
 #include "field/entities/entity_with_data.h"
@@ -16,20 +15,15 @@ namespace game {
 namespace {
 
 // Kept with the unit, so that a continued run and the tray know it too.
-constexpr std::string_view kBoughtInRound = "Shop.BoughtInRound", kGift = "Shop.Gift";
+const NoteKey kBoughtInRound("Shop.BoughtInRound"), kGift("Shop.Gift");
 
 std::int32_t ThisRound() {
     const LevelManager* level = LevelManager::TryGetExisting();
     return level ? level->Round() + 1 : 0;
 }
 
-UnitPersistenceBinding* BindingOf(const Component& unit) {
-    const auto* stored = unit.TryGet<StorageBoxItem>();
-    return stored ? stored->Persistence() : unit_moves::BindingOf(unit.TryGet<EntityWithData>());
-}
-
-const GameplayModifierValue* TryGetMark(const Component& unit, std::string_view mark) {
-    const UnitPersistenceBinding* binding = BindingOf(unit);
+const GameplayModifierValue* TryGetMark(const Component& unit, const NoteKey& mark) {
+    const UnitPersistenceBinding* binding = unit_moves::BindingOf(&unit);
     return binding ? binding->PersistenceMetadata()->TryGetMechanismValue(mark) : nullptr;
 }
 
@@ -52,7 +46,7 @@ bool ShopGoods::IsNew(const Component* unit) {
 }
 
 void ShopGoods::MarkAsGift(const Component& unit) {
-    if (UnitPersistenceBinding* binding = BindingOf(unit))
+    if (UnitPersistenceBinding* binding = unit_moves::BindingOf(&unit))
         binding->RestorePersistenceMetadata(binding->PersistenceMetadata()->WithMechanismValue({kGift, 1}));
 }
 

@@ -525,8 +525,12 @@ TEST_F(Shop, ARescuedUnitIsRepairedForCoinsOrStaysInTheTray) {
     EXPECT_EQ(UnitAtSpot(spot), nullptr);
     EXPECT_TRUE(item.repairBadge->IsActive());
 
-    Coins().SetCoin(3);
-    Drag(item, Aim::InWorld(spot));
+    // The coins for it may still fly. Only the drop takes them.
+    Coins().GetCoinWithAnimation(Vector3{}, 3);
+    BeginDrag(item);
+    DragTo(Aim::InWorld(spot));
+    EXPECT_EQ(Coins().Coin(), 0);
+    Drop();
     ASSERT_NE(UnitAtSpot(spot), nullptr);
     EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().Hp(), 14);
     EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().Reward(), 0);

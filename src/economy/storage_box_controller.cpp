@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "combat/content/genes/gene_definition.h"
+#include "combat/content/obstacles/coating_configuration.h"
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
 #include "core/tables/table_row_parser.h"
 #include "economy/item_record.h"
@@ -387,9 +388,10 @@ StorageBoxItem* StorageBoxController::SpawnStorageBoxItem(const std::string& id,
         unitStates_->PrepareStored(snapshot, UnitDefinitionFactory::Create(id), clampHealth);
     SceneObject* object = nullptr;
     try {
-        // The tray doesn't count what a diamond coating adds, so that is noted apart.
+        // The tray doesn't count what a coating adds, so that is noted apart.
+        const std::string coating = state->GetAttachmentContentId(UnitAttachmentSlot::Coating);
         if (const std::int64_t beyond = snapshot.Health - state->ReadHealth();
-            beyond > 0 && state->GetAttachmentContentId(UnitAttachmentSlot::Coating) == "P_DiamondCoating")
+            beyond > 0 && CoatingRuntimeConfiguration::CreateDefault(coating).notesHealth)
             state->SetMechanismValue(unit_moves::kHealthBeyondTray, beyond);
         object = &Instantiate(*itemTemplate, Vector3{}, Quaternion::Identity(), &Object());
         auto& item = object->Get<StorageBoxItem>();

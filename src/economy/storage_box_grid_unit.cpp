@@ -216,6 +216,11 @@ bool StorageBoxGridUnit::RequiresWarpPortalRepair() const {
 }
 
 bool StorageBoxGridUnit::CanAffordWarpPortalRepair() const {
+    const CoinManager* coins = CoinManager::TryGetExisting();
+    return !RequiresWarpPortalRepair() || (coins && coins->CanPay(Item().WarpPortalRepairCost()));
+}
+
+bool StorageBoxGridUnit::CollectRepair() const {
     CoinManager* coins = CoinManager::TryGetExisting();
     return !RequiresWarpPortalRepair() || (coins && coins->CollectFor(Item().WarpPortalRepairCost()));
 }
@@ -230,7 +235,7 @@ GridUnit* StorageBoxGridUnit::PlaceOnField(SurvivorWeaponSlot* weaponSlot) {
     if (weaponSlot && !weaponSlot->CanEquip(ID())) return nullptr;
     auto transition = Item().BeginTransition();
     if (!HasMatchingBinding(Item())) ThrowInvalidOperation("储物箱单位" + ID() + "缺少匹配的持久状态。");
-    if (!CanAffordWarpPortalRepair()) return nullptr;
+    if (!CollectRepair()) return nullptr;
 
     GridUnit* placed = nullptr;
     unit_moves::WithoutAuxiliaryTexts([&] {
@@ -275,7 +280,7 @@ GridUnit* StorageBoxGridUnit::CommitPlacement(SurvivorWeaponSlot* weaponSlot) {
         RestoreResources(*host, item, *snapshot);
         RefreshPlacedHost(*host, item);
         if (item.WasWarpPortalDestroyed()) {
-            if (!CanAffordWarpPortalRepair()) ThrowInvalidOperation("放置提交前修理金币已不足。");
+            if (!CollectRepair()) ThrowInvalidOperation("放置提交前修理金币已不足。");
             isRepairCharged = true;
             coins->ConsumeCoin(item.WarpPortalRepairCost());
         }

@@ -45,6 +45,8 @@ public:
 
 private:
     StorageBoxItem& Item() const;
+    // The coins for the repair, if it needs one, are in the balance now; false when they aren't enough.
+    bool CollectRepair() const;
     void BuildHull();
     void BeginPick(bool clickFollowMode);
     void SetInTray(bool isInTray);

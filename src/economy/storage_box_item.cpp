@@ -1,5 +1,6 @@
 #include "economy/storage_box_item.h"
 
+#include "combat/content/obstacles/coating_configuration.h"
 #include "economy/combinable_unit.h"
 #include "economy/item_record.h"
 #include "economy/storage_box_controller.h"
@@ -128,7 +129,7 @@ std::string StorageBoxItem::CoatingID() const {
 
 void StorageBoxItem::SetCoatingID(const std::string& coatingId) {
     if (!state_) return;
-    if (coatingId == "P_DiamondCoating" && CoatingID() != coatingId)
+    if (CoatingRuntimeConfiguration::CreateDefault(coatingId).notesHealth && CoatingID() != coatingId)
         state_->SetDiamondCoatingHealthInput(state_->ReadMaximumHealth());
     state_->SetAttachmentContent(UnitAttachmentSlot::Coating, coatingId, "1");
 }

@@ -4,10 +4,11 @@
 #include "core/variants/content_variant.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
+#include "economy/shop_item.h"
+#include "economy/storage_box_item.h"
 #include "engine/render/sprite_renderer.h"
-#include "field/entities/gene_base.h"
+#include "field/entities/field_item.h"
 #include "field/entities/obstacle_base.h"
-#include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_manager.h"
@@ -19,6 +20,8 @@
 #include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game::unit_moves {
+
+const CoatingNoteKey kHealthBeyondTray("Coating.Diamond.HealthBeyondTray", "P_DiamondCoating");
 
 namespace {
 
@@ -42,10 +45,18 @@ void PlaySound(AudioKey key) {
     Audio::AudioManager::Instance().PlayOneShotSFX(key);
 }
 
-UnitPersistenceBinding* BindingOf(EntityWithData* entity) {
-    if (auto* tower = dynamic_cast<TowerBase*>(entity)) return tower->GetPersistenceBinding();
-    if (auto* gene = dynamic_cast<GeneBase*>(entity)) return gene->GetPersistenceBinding();
-    return nullptr;
+UnitPersistenceBinding* BindingOf(const Component* unit) {
+    if (!unit) return nullptr;
+    if (auto* placed = unit->TryGet<FieldItem>()) return placed->GetPersistenceBinding();
+    if (const auto* stored = unit->TryGet<StorageBoxItem>()) return stored->Persistence();
+    const auto* offer = unit->TryGet<ShopItem>();
+    return offer ? offer->Persistence() : nullptr;
+}
+
+UnitState* StateOf(const SceneObject& unit) {
+    if (const auto* entity = unit.TryGet<EntityWithData>()) return entity->UnitState();
+    const auto* stored = unit.TryGet<StorageBoxItem>();
+    return stored ? stored->UnitState() : nullptr;
 }
 
 void ReleaseEntity(EntityWithData& entity) {

@@ -9,12 +9,15 @@
 #include "engine/base/vector.h"
 
 namespace engine {
+class Component;
+class SceneObject;
 class Sprite;
-}
+}  // namespace engine
 
 namespace game {
 
 class AttributeSourceIdentity;
+struct CoatingNoteKey;
 class EntityWithData;
 class GridUnit;
 class UnitPersistenceBinding;
@@ -24,13 +27,15 @@ class UnitState;
 namespace unit_moves {
 
 // What a unit in the tray remembers of the health that a diamond coating lets it have on the field.
-inline constexpr const char* kHealthBeyondTray = "Coating.Diamond.HealthBeyondTray";
+extern const CoatingNoteKey kHealthBeyondTray;
 
 bool IsShopPhase();
 void PlaySound(AudioKey key);
 
-// Of a tower or gene; null for anything else.
-UnitPersistenceBinding* BindingOf(EntityWithData* entity);
+// Of a tower or gene on the board, an item in the tray, or an offer; null for anything else.
+UnitPersistenceBinding* BindingOf(const Component* unit);
+// Of a unit on the board or in the tray. Null for anything else, and before it has one.
+UnitState* StateOf(const SceneObject& unit);
 void ReleaseEntity(EntityWithData& entity);
 // Names a move as the cause of a change to the unit's health, armor and mana.
 std::shared_ptr<const AttributeSourceIdentity> ResourceReason(const UnitState& state, std::string_view ruleId,

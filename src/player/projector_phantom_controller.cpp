@@ -10,8 +10,6 @@
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_damage_mask_utility.h"
-#include "field/physics2d/light_body.h"
-#include "field/physics2d/light_collider.h"
 #include "mechanics/towers/guard_combat_runtime_service.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -27,7 +25,6 @@ namespace {
 
 constexpr float kFullTurn = 2 * std::numbers::pi_v<float>;
 constexpr float kShortestLife = 0.1f;
-constexpr float kUsualBodyRadius = 0.25f;
 constexpr const char* kPlaceScanlineAmountProperty = "_ShaftAmount";
 
 std::int32_t ReadCount(const TowerBase* tower, EUnitProperty property) {
@@ -37,15 +34,6 @@ std::int32_t ReadCount(const TowerBase* tower, EUnitProperty property) {
 
 bool IsPresent(const Ref<EnemyBase>& enemy) {
     return enemy && !enemy->IsDead() && enemy->Object().IsActive();
-}
-
-float BodyRadiusOf(const EnemyBase& enemy) {
-    const LightCollider2D* collider = enemy.Rb() ? enemy.Rb()->AttachedCollider() : nullptr;
-    if (!collider) return kUsualBodyRadius;
-    if (const auto* circle = dynamic_cast<const LightCircleCollider2D*>(collider))
-        return circle->WorldRadius();
-    const Vector2 size = collider->WorldBounds().Max() - collider->WorldBounds().Min();
-    return std::max(size.x, size.y) / 2;
 }
 
 // A guard is shown by the figure that walks for it, not by its token.
@@ -150,7 +138,7 @@ void ProjectorPhantomController::TickShadowPurge() {
         const float reduction =
             IsPresent(enemy) ? EnemyTraitQueries::GetPhantomLifetimeReduction(enemy.Get()) : 0;
         if (reduction <= 0 || (enemy->Transform().Position().XY() - position).Length() >
-                                  BodyRadiusOf(*enemy) + ShadowPurgeBaseRange) {
+                                  enemy->BodyRadius() + ShadowPurgeBaseRange) {
             if (const auto known = shadowPurgeContacts_.find(enemy->InstanceId());
                 known != shadowPurgeContacts_.end())
                 known->second.isTouching = false;

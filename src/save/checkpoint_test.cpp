@@ -372,7 +372,7 @@ TEST_F(Checkpoint, WhatAManaCanEarnsInAShopWaitsForTheNextOne) {
     const float attack = PutTower(*this, "T_Pistol", kGun).ReadPropertyValue(EUnitProperty::Atk);
     PutGene(*this, "P_ManaWateringCan", {kGun.x - 1, kGun.y})
         .UnitState()
-        ->SetMechanismValue("Gene.ManaWateringCan.PendingLayers", 3);
+        ->SetMechanismValue(NoteKey("Gene.ManaWateringCan.PendingLayers"), 3);
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
     ASSERT_NO_FATAL_FAILURE(WinTheFight());
     Level().SkipRound(1);

@@ -62,12 +62,11 @@ EnemyBase& PutEnemy(GameDriver& game, std::string_view id, Vector2 position) {
     return enemy;
 }
 
-void CheckThatItCanStandThere(const EnemyBase& enemy) {
+void CheckThatItCanStandThere(EnemyBase& enemy) {
     constexpr float kPressedIn = 0.05f;
     const Vector2 place = enemy.Transform().Position().XY();
-    auto& body = enemy.Get<LightCircleCollider2D>();
-    body.RefreshWorldShape();
-    if (const auto* unit = TryFindUnitAt(enemy.World(), place, body.WorldRadius() - kPressedIn))
+    enemy.RefreshWorldShape();
+    if (const auto* unit = TryFindUnitAt(enemy.World(), place, enemy.BodyRadius() - kPressedIn))
         throw Error(
             ErrorKind::InvalidOperation,
             Format("No enemy gets to ({0:F2}, {1:F2}): {2} stands there.", place.x, place.y, unit->Name()));

@@ -23,7 +23,7 @@ void CeaseFire(GameDriver& game);
 EnemyBase& PutEnemy(GameDriver& game, std::string_view id, Vector2 position);
 // Throws when it stands inside a unit, nearer than any enemy can walk. A rule that works only there never
 // works in play; PutEnemy and all that make dummies ask this.
-void CheckThatItCanStandThere(const EnemyBase& enemy);
+void CheckThatItCanStandThere(EnemyBase& enemy);
 // The first place on this way where a common enemy can stand. From the middle of a unit it leads to where one
 // leans on it; a trap can be stood on.
 Vector2 NearestPlaceToStand(const GameDriver& game, Vector2 from, Vector2 direction);

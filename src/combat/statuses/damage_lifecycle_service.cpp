@@ -54,7 +54,7 @@ constexpr std::pair<std::string_view, Item> kItems[] = {
 
 constexpr std::int32_t kFragileStepCount = 5;
 // What thorns have given a unit in this run, in the unit's state.
-constexpr std::string_view kThornSpikesKey = "Gene.GlitchyThorn.Spikes";
+const GrowthKey kThornSpikesKey("Gene.GlitchyThorn.Spikes");
 constexpr float kMinimumDecayInterval = 0.01f;
 constexpr float kHealthShareTolerance = 0.0001f;
 constexpr float kGeneCriticalMultiplier = 2;

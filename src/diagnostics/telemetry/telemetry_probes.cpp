@@ -6,7 +6,7 @@
 #include "economy/coin_manager.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
-#include "economy/storage_box_item.h"
+#include "economy/unit_moves.h"
 #include "engine/registry/records.h"
 #include "field/entities/entity_with_data.h"
 #include "field/entities/unit_persistence_binding.h"
@@ -27,14 +27,11 @@ JsonValue UnitDescription(std::string_view unitId, std::string_view contentId, s
 }
 
 JsonValue DescribeComponent(const Component& unit) {
-    const auto* entity = unit.TryGet<EntityWithData>();
-    const auto* stored = unit.TryGet<StorageBoxItem>();
-    const UnitState* state = entity ? entity->UnitState() : nullptr;
-    if (!state && stored) state = stored->UnitState();
-    if (state)
+    if (const UnitState* state = unit_moves::StateOf(unit.Object()))
         return UnitDescription(state->Id().ToString(), state->Definition().Id(), EnumName(state->Context()));
     if (const auto* offer = unit.TryGet<ShopItem>())
         return UnitDescription(LogicalIdOf(offer), offer->ID(), "shop");
+    const auto* entity = unit.TryGet<EntityWithData>();
     return UnitDescription({}, entity ? entity->SpecifiedID() : "", "unknown");
 }
 

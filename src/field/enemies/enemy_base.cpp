@@ -345,6 +345,15 @@ void EnemyBase::MultiplyBodyScale(float multiplier) {
     ApplyFacingVisual();
 }
 
+float EnemyBase::BodyRadius() const {
+    const auto* circle = dynamic_cast<const LightCircleCollider2D*>(rb_ ? rb_->AttachedCollider() : nullptr);
+    return circle ? circle->WorldRadius() : 0;
+}
+
+void EnemyBase::RefreshWorldShape() {
+    if (LightCollider2D* collider = rb_ ? rb_->AttachedCollider() : nullptr) collider->RefreshWorldShape();
+}
+
 // ---- bosses and debuffs
 
 void EnemyBoss::LoadData(EntityDataSO* data, const LoadCallback& onLoaded) {

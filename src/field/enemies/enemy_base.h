@@ -199,6 +199,10 @@ public:
     void SetFacingLeft(bool left, bool forceNotify = false);
     void ApplyFacingVisual();
     void MultiplyBodyScale(float multiplier);
+    // How thick it is, also while it flies over everything.
+    float BodyRadius() const;
+    // For whoever has just scaled or moved it, and reads its body before the next step of the physics.
+    void RefreshWorldShape();
 
     // ---- for the pool and the enemy world
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "combat/unit_state/values/unit_definition.h"
 #include "core/vocabulary/item_tag.h"
 
 #include <algorithm>
@@ -13,7 +14,7 @@ class TowerBase;
 
 // No bonus takes a tower's numbers beyond these.
 struct TowerStatLimits {
-    static constexpr std::int32_t MaxArmor = 99999;
+    static constexpr std::int32_t MaxArmor = kMostArmor;
     static constexpr std::int32_t MaxAttack = 2147483647;
     static constexpr float MaxAttackSpeed = 4;
     static constexpr float MaxAttackRange = 30;

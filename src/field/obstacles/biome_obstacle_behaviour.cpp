@@ -40,7 +40,7 @@ namespace {
 
 constexpr std::string_view kFreezeWaveTemplate = "Prefabs/Effect/BulletRuntime/FX_Bullet_FrozenForcewave";
 constexpr std::string_view kFruitId = "P_RedFruit", kFruitTreeId = "P_RedFruitTree";
-constexpr std::string_view kLastGrowthRoundKey = "ObstaclePlant.LastGrowthRound";
+const NoteKey kLastGrowthRoundKey("ObstaclePlant.LastGrowthRound");
 // All in seconds.
 constexpr float kLeastPulseInterval = 0.05f, kRootCheckInterval = 0.1f, kLeastRootCooldown = 0.1f;
 constexpr float kFrozenMassFactor = 2;

@@ -13,7 +13,6 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/maps/special_terrain_tiles.h"
-#include "field/physics2d/light_collider.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/towers/guard_tower_runtime_query.h"
@@ -33,11 +32,6 @@ constexpr std::string_view kInfraredHub = "P_IRLaser", kBlastHub = "P_BlastLaser
 // the skin of whoever stands before one and hacks at it.
 constexpr float kHitRadius = 0.65f, kReachBeforeGuns = 1.05f;
 
-float RadiusOf(const EnemyBase& enemy) {
-    const auto* body = enemy.TryGet<LightCircleCollider2D>();
-    return body ? body->WorldRadius() : 0;
-}
-
 std::int32_t PercentOf(float amount, float percent) {
     const float share = amount * percent * 0.01f;
     return std::isfinite(share) ? std::max(0, RoundToInt(share)) : 0;
@@ -56,7 +50,7 @@ public:
         for (std::size_t index = 0; index < enemies.size(); ++index) {
             if (!enemies[index]) continue;
             points_.push_back({index, enemies[index]->Transform().Position().XY()});
-            widest_ = std::max(widest_, RadiusOf(*enemies[index]));
+            widest_ = std::max(widest_, enemies[index]->BodyRadius());
         }
         std::ranges::sort(points_, {}, &Point::X);
     }
@@ -269,7 +263,7 @@ private:
         const Vector2 position = enemy->Transform().Position().XY(), along = to.Position - from.Position;
         const Vector2 nearest =
             from.Position + along * Clamp01(Dot(position - from.Position, along) / Dot(along, along));
-        const float reach = isBog_ ? kHitRadius : kReachBeforeGuns + RadiusOf(*enemy);
+        const float reach = isBog_ ? kHitRadius : kReachBeforeGuns + enemy->BodyRadius();
         if ((position - nearest).Length() > reach) return std::nullopt;
         return nearest;
     }

@@ -1,5 +1,6 @@
 #include "mechanics/genes/gene_runtime_registration_service.h"
 
+#include "combat/content/definitions/content_catalog.h"
 #include "combat/content/genes/gene_definition.h"
 #include "combat/statuses/damage_lifecycle_service.h"
 #include "combat/statuses/poison_gameplay_service.h"
@@ -27,14 +28,7 @@ namespace game {
 
 namespace {
 
-constexpr std::string_view kMechanicalSeed = "P_MechanicalSeed";
 constexpr std::string_view kLanolinVial = "P_LanolinVial";
-constexpr std::string_view kLifecycleFree[] = {
-    "P_RedFruit",      "P_RedFruitTree",   "P_HandGrenade",      "P_UniversalClay",  kMechanicalSeed,
-    "P_GhostCoating",  "P_ChromaCoating",  "P_LaserCoating",     "P_GildedCoating",  "P_GlassCoating",
-    "P_LegendCoating", "P_RegenCoating",   "P_UniversalCoating", "P_DiamondCoating", "P_ConvertCoating",
-    "P_AlloyCoating",  "P_KineticCoating", "P_PiggyBank",
-};
 
 bool NeedsCombatRuntime(const GeneRuntimeDefinition& runtime) {
     const GeneDefinition& gene = runtime.definition;
@@ -47,8 +41,7 @@ bool NeedsCombatRuntime(const GeneRuntimeDefinition& runtime) {
 }  // namespace
 
 bool GeneRuntimeRegistrationService::IsLifecycleFreeContent(std::string_view contentId) {
-    if (contentId == kMechanicalSeed) MechanicalSeedRuntime::EnsureInstance();
-    return std::ranges::count(kLifecycleFree, contentId) > 0;
+    return CombatContentDefinitionCatalog::IsLifecycleFree(contentId);
 }
 
 bool GeneRuntimeRegistrationService::IsManaged(const GeneBase* gene) const {
@@ -63,7 +56,9 @@ bool GeneRuntimeRegistrationService::RegisterGene(GeneBase* gene, const GeneRunt
     pendingGenes_.Remove(id);
     ReleaseObject(id, {});
 
-    const bool isLifecycleFree = runtime.isLifecycleFree && IsLifecycleFreeContent(runtime.contentId);
+    if (runtime.contentId == MechanicalSeedRuntime::MechanicalSeedGeneId)
+        MechanicalSeedRuntime::EnsureInstance();
+    const bool isLifecycleFree = IsLifecycleFreeContent(runtime.contentId);
     if (!isLifecycleFree) {
         const CombatHostServices& services = session_.services;
         const bool isConnector =

@@ -154,7 +154,7 @@ public:
     float TooltipAttack() const override { return static_cast<float>(PendingAttackBonus()); }
 
 private:
-    static constexpr std::string_view kPendingLayersKey = "Gene.ManaWateringCan.PendingLayers";
+    static inline const NoteKey kPendingLayersKey{"Gene.ManaWateringCan.PendingLayers"};
 
     std::int32_t PendingAttackBonus() const {
         return std::max(0, MultiplySaturating(Rule.attackPerThreshold, pendingLayers_));

@@ -27,7 +27,7 @@ constexpr std::int32_t kTopRewardRoll = 99999;
 constexpr float kBonusDelay = 0.15f;
 
 // Saved with the safe: 1 from the start of a shop until it has opened or no key has asked it to.
-constexpr std::string_view kDueKey = "Gene.Safe.Due";
+const NoteKey kDueKey("Gene.Safe.Due");
 
 std::int32_t CurrentRound() {
     const LevelManager* level = LevelManager::TryGetExisting();

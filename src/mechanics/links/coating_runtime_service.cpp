@@ -71,6 +71,7 @@ public:
           Owner(owner),
           Entity(entity),
           service_(service),
+          configuration_(configuration),
           unit_(owner.TryGet<FieldItem>()),
           tower_(owner.TryGet<TowerBase>()),
           bonus_("Coating." + Id, Kind == Coating::Diamond ? EUnitProperty::MaxHp : EUnitProperty::Atk,
@@ -80,12 +81,11 @@ public:
 
     void Start(bool restoring) {
         view_.emplace(*Owner, Id);
-        if (unit_ && (Kind == Coating::Chroma || Kind == Coating::Diamond))
-            originalTags_ = unit_->MutableBaseTags();
+        if (unit_ && configuration_.onlyTag) originalTags_ = unit_->MutableBaseTags();
         // Enemies pass over a trap anyway, and it strikes by its own colliders.
         if (Kind == Coating::Ghost && !IsTrap()) ghost_.emplace(*Owner);
         if (Kind == Coating::Laser && unit_) unit_->SetConnectByConnector(true);
-        if (Kind == Coating::Diamond && unit_) HardenWithDiamond(restoring);
+        if (configuration_.notesHealth && unit_) Harden(restoring);
         if (Kind == Coating::Alloy && tower_) SetAttribute(First, First);
         if (const PlayerController* player = PlayerController::MainPlayer())
             lastPlayerPosition_ = player->Transform().Position();
@@ -109,10 +109,8 @@ public:
 
     void RefreshTags() {
         if (disposed_ || !originalTags_ || !unit_) return;
-        if (Kind == Coating::Chroma)
-            unit_->SetTags({EItemTag::AllPowerful});
-        else
-            unit_->SetTags(service_.coatingDiamondKeepTags_ ? *originalTags_ : std::vector{EItemTag::Normal});
+        const bool isSpared = Kind == Coating::Diamond && service_.coatingDiamondKeepTags_;
+        unit_->SetTags(isSpared ? *originalTags_ : std::vector{*configuration_.onlyTag});
     }
 
     void RefreshDynamicAttribute() {
@@ -170,12 +168,11 @@ private:
     }
 
     // The bonus goes by the health that the unit had when it was coated.
-    void HardenWithDiamond(bool restoring) {
+    void Harden(bool restoring) {
         UnitState* state = unit_->UnitState();
         if (!state) return;
         if (!restoring) state->SetDiamondCoatingHealthInput(unit_->MaxHp());
-        const std::int64_t health = state->DiamondCoatingHealthInput();
-        SetAttribute(std::ceil(First * static_cast<float>(health) / 100), health);
+        SetAttribute(configuration_.HealthFor(*state), state->DiamondCoatingHealthInput());
         if (!restoring) Heal(unit_->MaxHp() - unit_->Hp());
     }
 
@@ -211,6 +208,7 @@ private:
     }
 
     CoatingRuntimeService& service_;
+    const CoatingRuntimeConfiguration configuration_;
     Ref<FieldItem> unit_;
     Ref<TowerBase> tower_;
     AttributeContributionBinding bonus_;

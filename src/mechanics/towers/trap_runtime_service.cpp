@@ -40,8 +40,8 @@ namespace game {
 namespace {
 
 // Saved with a trap that grows.
-constexpr std::string_view kDestructionsKey = "Tower.Trap.Destructions",
-                           kWearStepsKey = "Tower.Trap.WearSteps";
+const GrowthKey kDestructionsKey("Tower.Trap.Destructions");
+const NoteKey kWearStepsKey("Tower.Trap.WearSteps");
 constexpr const char* kStrikeTemplate = "SO/BulletRuntime/Templates/Area/TrapStrike_RuntimeTemplate";
 constexpr std::string_view kBerserkMine = "T_BerserkMine";
 constexpr std::string_view kChainTerminator = "T_ChainTerminator";
@@ -300,11 +300,13 @@ private:
 
     void SaveCounts() const {
         if (rule_.growth <= 0) return;
-        for (const auto& [key, count] :
-             {std::pair{kDestructionsKey, destroyCount_}, {kWearStepsKey, fragileSteps_}})
-            if (UnitState* state = IsAlive() ? Tower->UnitState() : nullptr;
-                state && state->GetPersistentMechanismInteger(key) != count)
+        const auto save = [&](const MechanismKey& key, std::int32_t count) {
+            UnitState* state = IsAlive() ? Tower->UnitState() : nullptr;
+            if (state && state->GetPersistentMechanismInteger(key) != count)
                 state->SetMechanismValue(key, count);
+        };
+        save(kDestructionsKey, destroyCount_);
+        save(kWearStepsKey, fragileSteps_);
     }
 
     void CountDestructions(std::int32_t count) {

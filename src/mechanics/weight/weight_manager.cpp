@@ -1,6 +1,6 @@
 #include "mechanics/weight/weight_manager.h"
 
-#include "economy/storage_box_item.h"
+#include "economy/unit_moves.h"
 #include "engine/base/numbers.h"
 #include "engine/base/ordered_map.h"
 #include "engine/scene/process_hooks.h"
@@ -126,12 +126,6 @@ void SetGlobalValue(float& value, float amount) {
     batch.ThrowIfFailed();
 }
 
-const UnitState* BoundStateOf(const SceneObject& unit) {
-    if (const auto* entity = unit.TryGet<EntityWithData>()) return entity->UnitState();
-    const auto* stored = unit.TryGet<StorageBoxItem>();
-    return stored ? stored->UnitState() : nullptr;
-}
-
 }  // namespace
 
 float WeightManager::GetBaseWeight(const SceneObject* unit) {
@@ -233,7 +227,8 @@ void WeightManager::AddPersistentBonusWeight(SceneObject* unit, UnitState* state
                                              const AttributeSourceIdentityPtr& source) {
     if (!Exists(unit) || !state) return;
     state->AddPersistentWeight(source, amount, [object = Ref(unit), state] {
-        if (object && BoundStateOf(*object) == state) RestorePersistentBonusWeight(object.Get(), state);
+        if (object && unit_moves::StateOf(*object) == state)
+            RestorePersistentBonusWeight(object.Get(), state);
     });
 }
 

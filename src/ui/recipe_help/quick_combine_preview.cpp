@@ -1,10 +1,8 @@
 #include "ui/recipe_help/quick_combine_preview.h"
 
-#include "combat/unit_state/state/unit_facts.h"
 #include "core/language/localization_kit.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
-#include "engine/base/holds.h"
 #include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
@@ -61,28 +59,13 @@ const CombinableData* FindCombinableData(const CombinationManager& combinations,
     return nullptr;
 }
 
-// Attack, health and the like are grown as sources; weight, and what charms do to shots, as plain numbers.
-bool HasGrown(const UnitPersistenceMetadata& kept) {
-    constexpr std::string_view kGrowth[] = {UnitFacts::PersistentBonusWeightKey,
-                                            UnitFacts::LanolinVialBonusArmorKey,
-                                            UnitFacts::ManablightBonusPoisonStackKey,
-                                            UnitFacts::ManafireTNTBonusDamageKey,
-                                            UnitFacts::IcePiercerFrozenDamageBonusPercentKey,
-                                            UnitFacts::ShadowBellDurationGrowthBonusKey,
-                                            UnitFacts::PhantomRecyclerAttackGrowthBonusKey};
-    return !kept.PermanentSources().empty() ||
-           std::ranges::any_of(kept.MechanismValues(), [&](const UnitMechanismValue& value) {
-               return Holds(kGrowth, value.key.Text()) && value.value.ToApproximateFloat() > 0;
-           });
-}
-
 // The product is a new item, whatever its parts have grown by or have been coated with. Nobody would guess
 // that.
 std::string TitleFor(const CombinableUnit& first, const CombinableUnit& second) {
     std::string title = "QuickCombine_Title";
     for (const CombinableUnit* part : {&first, &second}) {
         const auto& kept = CombinationManager::GetCombinationPersistence(part)->PersistenceMetadata();
-        if (HasGrown(*kept)) return "QuickCombine_TitleGrown";
+        if (kept->HasGrown()) return "QuickCombine_TitleGrown";
         if (kept->TryGetAttachment(UnitAttachmentSlot::Coating)) title = "QuickCombine_TitleCoated";
     }
     return title;

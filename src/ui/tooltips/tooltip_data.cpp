@@ -20,7 +20,6 @@
 namespace game {
 namespace {
 
-constexpr double kMostAttack = 2147483647;
 constexpr float kLeastDivisor = 0.0001f;
 constexpr const char* kObstacleTable = "Obstacle";
 constexpr const char* kTerrainTable = "Grid";
@@ -41,14 +40,9 @@ const T& OrBlank(const ITooltipData& data) {
 }
 
 // What the unit's coating adds to its health on the board. The tray doesn't count it.
-float HealthOfDiamond(const UnitState& state) {
-    constexpr std::string_view kDiamond = "P_DiamondCoating";
-    if (state.GetAttachmentContentId(UnitAttachmentSlot::Coating) != kDiamond) return 0;
-    const Ref<GeneDataSO>* record = GameBlackBoard::GenesSO.Find(kDiamond);
-    const float percent =
-        CoatingRuntimeConfiguration::Parse(kDiamond, record && *record ? (*record)->MechParams : "")
-            .firstMagnitude;
-    return std::ceil(percent * static_cast<float>(state.DiamondCoatingHealthInput()) / 100);
+float HealthOfCoating(const UnitState& state) {
+    const std::string coating = state.GetAttachmentContentId(UnitAttachmentSlot::Coating);
+    return coating.empty() ? 0 : CoatingRuntimeConfiguration::ReadRecord(coating).HealthFor(state);
 }
 
 }  // namespace
@@ -150,7 +144,7 @@ void IUnitTooltipData::SetFiguresOnBoard(const UnitState* state) {
     }
     if (state) {
         Hp += static_cast<float>(state->GetPersistentMechanismInteger(unit_moves::kHealthBeyondTray));
-        MostHp = most += HealthOfDiamond(*state);
+        MostHp = most += HealthOfCoating(*state);
     }
     Hp = std::min(Hp, most);
 }
@@ -168,7 +162,7 @@ void TowerTooltipCombatUtility::SetCombatStats(TowerTooltipData& target, TowerCo
     if (isCharging) figures.loadDuration = TowerStatLimits::ClampChargeDuration(figures.loadDuration);
     // A wave is one hit on each enemy, however many targets its gun is given.
     if (LinkEffectTargetRules::SendsWaves(target.ID)) figures.targetNumToAttack = 1;
-    figures.attack = std::fmin(figures.attack, static_cast<float>(kMostAttack));
+    figures.attack = std::fmin(figures.attack, static_cast<float>(TowerStatLimits::MaxAttack));
     target.AttackRange = figures.attackRange;
     target.AttackCritic = figures.critRate;
     target.UsesChargeTimeDisplay = isCharging;
@@ -208,7 +202,8 @@ bool TowerTooltipCombatUtility::IsChargingTower(std::span<const MechanismExplana
 }
 
 std::string TowerTooltipCombatUtility::FormatAttack(float attack, std::string_view format) {
-    return FormatNumber(std::isnan(attack) ? 0.0 : std::min<double>(attack, kMostAttack), format);
+    return FormatNumber(std::isnan(attack) ? 0.0 : std::min<double>(attack, TowerStatLimits::MaxAttack),
+                        format);
 }
 
 std::string ObstacleTooltipUtility::GetLocalizedName(const std::string& obstacleId) {

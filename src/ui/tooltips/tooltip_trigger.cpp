@@ -4,6 +4,7 @@
 #include "catalog/records/gene_data.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
+#include "combat/content/obstacles/coating_configuration.h"
 #include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/shop_item.h"
@@ -39,13 +40,12 @@ TooltipBuffBadgeUtility::TokenTags OwnedTokenTags() {
 
 // The one tag that a stored item will have on the field in place of its own.
 std::optional<EItemTag> OverridingTagOf(const StorageBoxItem& item) {
-    const std::string coating = item.CoatingID();
+    const std::optional<EItemTag> tag = CoatingRuntimeConfiguration::CreateDefault(item.CoatingID()).onlyTag;
     const SkillManager* skills = SkillManager::TryGetExisting();
-    if (coating == "P_DiamondCoating" && !(skills && skills->IsCoatingDiamondTagOverrideDisabled()))
-        return EItemTag::Normal;
-    if (coating == "P_ChromaCoating" || (item.UnitState() && item.UnitState()->MetaUniversalTag()))
-        return EItemTag::AllPowerful;
-    return std::nullopt;
+    const bool isSpared = tag == EItemTag::Normal && skills && skills->IsCoatingDiamondTagOverrideDisabled();
+    if (tag && !isSpared) return tag;
+    const bool isUniversal = item.UnitState() && item.UnitState()->MetaUniversalTag();
+    return isUniversal ? std::optional(EItemTag::AllPowerful) : std::nullopt;
 }
 
 }  // namespace

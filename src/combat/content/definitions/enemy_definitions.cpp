@@ -48,7 +48,6 @@ struct CachedDefinition {
 };
 
 GameplayUnitDefinitionPtr MakeEnemy(const EnemyDataSO& data) {
-    constexpr std::int64_t kArmorMaximum = 99999;
     const float mass = data.RbMass > 0 && std::isfinite(data.RbMass) ? data.RbMass : 1;
     return GameplayUnitDefinitionBuilder{.id = data.ID,
                                          .version = UnitDefinitionFactory::ComputeVersion(data, mass),
@@ -58,7 +57,7 @@ GameplayUnitDefinitionPtr MakeEnemy(const EnemyDataSO& data) {
                                          .abilities = std::make_shared<const GameplayAbilitySet>(
                                              "Enemy.Definition." + data.ID, std::vector<AbilitySetAbility>(),
                                              std::vector<GameplayEffectSpec>()),
-                                         .armorMaximum = kArmorMaximum}
+                                         .armorMaximum = kMostArmor}
         .Build();
 }
 

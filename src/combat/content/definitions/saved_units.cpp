@@ -27,9 +27,8 @@ void CheckCoating(const UnitAttachment& attachment, const std::string& unitId) {
         ThrowInvalidOperation("单位 " + unitId + " 的涂层内容或版本不可恢复。");
 }
 
-// The diamond coating gives health by what the unit had when it was put on.
-void CheckDiamond(const UnitAttachment& attachment, const UnitPersistenceMetadata& metadata) {
-    if (attachment.contentId != "P_DiamondCoating") return;
+void CheckNotedHealth(const UnitAttachment& attachment, const UnitPersistenceMetadata& metadata) {
+    if (!CoatingRuntimeConfiguration::CreateDefault(attachment.contentId).notesHealth) return;
     const GameplayModifierValue* input =
         metadata.TryGetMechanismValue(UnitFacts::DiamondCoatingHealthInputKey);
     if (!input || !input->IsInteger() || input->GetInteger() < 0)
@@ -50,7 +49,7 @@ void UnitDefinitionFactory::ValidateSnapshot(UnitPersistentSnapshot& snapshot,
     const UnitPersistenceMetadataPtr metadata = UnitSnapshotCodec::DecodeMetadata(restored.Metadata);
     for (const UnitAttachment& attachment : metadata->Attachments()) {
         CheckCoating(attachment, definition->Id());
-        CheckDiamond(attachment, *metadata);
+        CheckNotedHealth(attachment, *metadata);
     }
     snapshot.Health = restored.Health;
     snapshot.Armor = restored.Armor;

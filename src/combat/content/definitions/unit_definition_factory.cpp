@@ -14,7 +14,6 @@ namespace game {
 namespace {
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
-constexpr std::int32_t kArmorMaximum = 99999;
 constexpr float kTowerAttackSpeedMaximum = 4;
 constexpr float kTowerAttackMaximum = 2147483648.0f;
 // The first float that no 64-bit integer holds.
@@ -76,7 +75,7 @@ GameplayUnitDefinitionPtr UnitDefinitionFactory::Create(const TowerDataSO* data,
                                          .additionalAttributes = std::move(attributes),
                                          .attackSpeedMaximum = kTowerAttackSpeedMaximum,
                                          .attackMaximum = kTowerAttackMaximum,
-                                         .armorMaximum = kArmorMaximum}
+                                         .armorMaximum = kMostArmor}
         .Build();
 }
 
@@ -92,7 +91,7 @@ GameplayUnitDefinitionPtr UnitDefinitionFactory::Create(const GeneDataSO* data) 
                                          .mass = mass,
                                          .role = GameplayUnitRole::Gene,
                                          .abilities = EmptyAbilitySet("Gene.Definition.", data->ID),
-                                         .armorMaximum = kArmorMaximum}
+                                         .armorMaximum = kMostArmor}
         .Build();
 }
 
@@ -138,7 +137,7 @@ std::string UnitDefinitionFactory::ComputeVersion(const GeneDataSO& data, float 
         .Text(data.ID)
         .Float(data.Hp)
         .Float(mass)
-        .Int(kArmorMaximum)
+        .Int(kMostArmor)
         .Text(data.MechParams)
         .Member(data.Shape)
         .Member(data.LinkEffectTargetMask)
@@ -167,7 +166,7 @@ std::string UnitDefinitionFactory::ComputeVersion(const TowerDataSO& data, float
         .Float(data.CriHitDamage)
         .Float(mass)
         .Float(attackSpeedMaximum)
-        .Int(kArmorMaximum);
+        .Int(kMostArmor);
     for (const UnitAttributeBase& attribute : additionalAttributes)
         version.Member(attribute.property)
             .Float(attribute.value)

@@ -3,7 +3,10 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/content/definitions/content_catalog.h"
 #include "combat/content/reader/configuration_snapshot.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "engine/base/error.h"
+
+#include <cmath>
 
 namespace game {
 
@@ -16,7 +19,14 @@ const MechanismTable<CoatingRuntimeConfiguration>& CoatingRuntimeConfiguration::
     static const MechanismTable<C> table(
         {.title = "coating"},
         {
-            {{"P_DiamondCoating", "P_LegendCoating"},
+            {"P_DiamondCoating",
+             AtMost(1),
+             {first.OrElse(50)},
+             {.isSupported = true,
+              .secondMagnitude = kSecond,
+              .notesHealth = true,
+              .onlyTag = EItemTag::Normal}},
+            {"P_LegendCoating",
              AtMost(1),
              {first.OrElse(50)},
              {.isSupported = true, .secondMagnitude = kSecond}},
@@ -27,12 +37,29 @@ const MechanismTable<CoatingRuntimeConfiguration>& CoatingRuntimeConfiguration::
             {"P_KineticCoating", AtMost(2), {first.OrElse(5), second.OrElse(10)}, {.isSupported = true}},
             {"P_RegenCoating", AtMost(2), {first.OrElse(1), second.OrElse(3)}, {.isSupported = true}},
             {"P_GildedCoating", AtMost(2), {first.OrElse(1), second.OrElse(kSecond)}, {.isSupported = true}},
-            {{"P_GhostCoating", "P_ChromaCoating", "P_LaserCoating"},
+            {"P_ChromaCoating",
+             AtMost(0),
+             {},
+             {.isSupported = true,
+              .firstMagnitude = 1,
+              .secondMagnitude = kSecond,
+              .onlyTag = EItemTag::AllPowerful}},
+            {{"P_GhostCoating", "P_LaserCoating"},
              AtMost(0),
              {},
              {.isSupported = true, .firstMagnitude = 1, .secondMagnitude = kSecond}},
         });
     return table;
+}
+
+float CoatingRuntimeConfiguration::HealthFor(const UnitState& unit) const {
+    if (!notesHealth) return 0;
+    return std::ceil(firstMagnitude * static_cast<float>(unit.DiamondCoatingHealthInput()) / 100);
+}
+
+CoatingRuntimeConfiguration CoatingRuntimeConfiguration::ReadRecord(std::string_view contentId) {
+    const Ref<GeneDataSO>* record = GameBlackBoard::GenesSO.Find(contentId);
+    return Parse(contentId, record && *record ? (*record)->MechParams : "");
 }
 
 CoatingRuntimeConfiguration CoatingRuntimeConfiguration::Parse(std::string_view contentId,

@@ -1,13 +1,16 @@
 #pragma once
 
 #include "combat/content/reader/mechanism_table.h"
+#include "core/vocabulary/item_tag.h"
 #include "engine/base/function_ref.h"
 
+#include <optional>
 #include <unordered_map>
 
 namespace game {
 
 class GeneDataSO;
+class UnitState;
 
 // How strong a coating is. Not supported, and empty, for what is no coating.
 struct CoatingRuntimeConfiguration {
@@ -15,7 +18,16 @@ struct CoatingRuntimeConfiguration {
     bool isSupported = false;
     float firstMagnitude = 0;
     float secondMagnitude = 0;
+    // It hardens by the health that the unit has when it is put on, and notes that with the unit.
+    bool notesHealth = false;
+    // Stands in place of all tags of the unit.
+    std::optional<EItemTag> onlyTag = {};
 
+    // What it adds to the health of a unit that has it on the board. The tray doesn't count that.
+    float HealthFor(const UnitState& unit) const;
+
+    // By its record, as it is now.
+    static CoatingRuntimeConfiguration ReadRecord(std::string_view contentId);
     static CoatingRuntimeConfiguration Parse(std::string_view contentId, std::string_view mechanismText);
     static CoatingRuntimeConfiguration Parse(std::string_view contentId, MechanismValues values);
     // As it is without a record.

@@ -105,6 +105,13 @@ public:
         return TryRead(id, values).value_or(Record{});
     }
 
+    // What the content has whatever its values are, such as its kind. Null for an id that the family doesn't
+    // know.
+    const Record* TryFindFixed(std::string_view id) const {
+        const Row* row = FindRow(id, 0);
+        return row ? &row->fixed : nullptr;
+    }
+
     // A record made by hand, with its fields kept within the family's limits.
     Record Limited(Record record) const {
         KeepLimits(&record);

@@ -2,16 +2,22 @@
 
 #include "catalog/records/gene_data.h"
 #include "catalog/records/tower_data.h"
+#include "combat/content/towers/mana_configuration.h"
+#include "combat/content/towers/tower_mechanic_configuration.h"
+#include "engine/base/holds.h"
 
 #include <algorithm>
 
 namespace game {
 namespace {
 
-constexpr std::string_view kWaveGuns[] = {"T_ForceWaveGun", "T_ImpactGenerator", "T_FortressArrayCannon",
-                                          "T_FrozenForcewave", "T_RevivingGale"};
-constexpr std::string_view kOrbitGuns[] = {"T_MagFlowGun", "T_MagPolestar", "T_MagVortexCannon",
-                                           "T_AstralAegis"};
+// Its bullets circle it, so nothing makes them bounce or pursue.
+bool SendsBulletsRound(std::string_view towerId) {
+    using enum ManaMechanicKind;
+    constexpr ManaMechanicKind kOrbits[] = {MagFlowGun, MagPolestar, MagVortexCannon, AstralAegis};
+    const auto* mana = ManaMechanicConfiguration::Table().TryFindFixed(towerId);
+    return mana && Holds(kOrbits, mana->kind);
+}
 
 bool Explains(const TowerDataSO& tower, MechanismExplanationType mechanism) {
     return std::ranges::count(tower.MechanismExplanationTypes, mechanism) > 0;
@@ -30,7 +36,7 @@ std::int32_t NarrowKindsOf(const EntityDataSO* record) {
         const bool sendsBullets = shoots && !LinkEffectTargetRules::SendsWaves(tower->ID);
         add(Mask::ShootingTower, shoots);
         add(Mask::BulletTower, sendsBullets);
-        add(Mask::FreeBulletTower, sendsBullets && std::ranges::count(kOrbitGuns, tower->ID) == 0);
+        add(Mask::FreeBulletTower, sendsBullets && !SendsBulletsRound(tower->ID));
         add(Mask::RangedTower, isWeapon && tower->AttackRange > 0);
         add(Mask::GuardTower, isWeapon && Explains(*tower, MechanismExplanationType::Guard));
         add(Mask::RareItem, tower->RankLevel > EItemRarity::Rank2);
@@ -60,7 +66,10 @@ LinkEffectTargetMask LinkEffectTargetRules::GetTargetMask(const EntityDataSO* re
 }
 
 bool LinkEffectTargetRules::SendsWaves(std::string_view towerId) {
-    return std::ranges::count(kWaveGuns, towerId) > 0;
+    using enum TowerMechanicKind;
+    constexpr TowerMechanicKind kWaves[] = {ForceWaveAttack, FrozenForceWaveAttack, RevivingGale};
+    const auto* mechanic = TowerMechanicConfiguration::Table().TryFindFixed(towerId);
+    return mechanic && Holds(kWaves, mechanic->kind);
 }
 
 bool LinkEffectTargetRules::IsConnectorGene(std::string_view contentId) {

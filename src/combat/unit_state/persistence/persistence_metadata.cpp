@@ -10,9 +10,30 @@
 namespace game {
 namespace {
 
-bool IsFlag(UnitProgressKind kind) {
-    return kind == UnitProgressKind::PhoenixAshRevivalUsed || kind == UnitProgressKind::CementBucketLocked ||
-           kind == UnitProgressKind::MetaCriticalShieldUsed || kind == UnitProgressKind::CursedBladeUsed;
+enum class ProgressMeaning {
+    Flag,    // 0 or 1
+    Count,   // for the rules alone
+    Growth,  // as a GrowthKey
+};
+
+ProgressMeaning MeaningOf(UnitProgressKind kind) {
+    using enum UnitProgressKind;
+    using enum ProgressMeaning;
+    switch (kind) {
+        case PhoenixAshRevivalUsed:
+        case CementBucketLocked:
+        case MetaCriticalShieldUsed:
+        case CursedBladeUsed: return Flag;
+        case ScrapClaimTriggerCount:
+        case LanolinVialSheepKillProgress:
+        case ManablightAccumulatedMana:
+        case ManafireTntAccumulatedMana:
+        case IcePiercerFrozenKillProgress:
+        case MechanicalSeedPlacedRoundCount:
+        case ShadowBellAccumulatedMana: return Count;
+        case BloodPactAbsorbedRageStacks: return Growth;
+    }
+    ThrowArgument("机制进度类型或计数无效。");
 }
 
 // Two keys are counted for each source apart.
@@ -28,7 +49,7 @@ void CheckSourceKey(std::string_view key, const GameplayModifierValue& value,
         ThrowArgument("永久质量必须保存百万分位输入或既有有限浮点输入。");
 }
 
-InternedText MechanismKey(std::string_view key, const AttributeSourceIdentity* source) {
+InternedText StableKeyOf(std::string_view key, const AttributeSourceIdentity* source) {
     if (!source) return InternedText(key);
     return InternedText(std::string(key) + "/Source/" + source->StableId().Text());
 }
@@ -39,11 +60,10 @@ InternedText MechanismKey(std::string_view key, const AttributeSourceIdentity* s
 
 UnitProgressRecord::UnitProgressRecord(UnitProgressKind kind_, std::int64_t value_)
     : kind(kind_), value(value_) {
+    const ProgressMeaning meaning = MeaningOf(kind);
     const std::int64_t least = kind == UnitProgressKind::MechanicalSeedPlacedRoundCount ? -1 : 0;
-    if (kind < UnitProgressKind::PhoenixAshRevivalUsed || kind > UnitProgressKind::CursedBladeUsed ||
-        value < least)
-        ThrowArgument("机制进度类型或计数无效。");
-    if (IsFlag(kind) && value > 1) ThrowArgument("机制消耗标记只接受0或1。");
+    if (value < least) ThrowArgument("机制进度类型或计数无效。");
+    if (meaning == ProgressMeaning::Flag && value > 1) ThrowArgument("机制消耗标记只接受0或1。");
 }
 
 UnitMechanismValue::UnitMechanismValue(std::string_view key_, GameplayModifierValue value_,
@@ -52,7 +72,7 @@ UnitMechanismValue::UnitMechanismValue(std::string_view key_, GameplayModifierVa
     if (IsBlank(key_) || !value.IsValid()) ThrowArgument("机制输入缺少键或有效数值。");
     CheckSourceKey(key_, value, source.get());
     key = key_;
-    stableKey = MechanismKey(key_, source.get());
+    stableKey = StableKeyOf(key_, source.get());
 }
 
 UnitAttachment::UnitAttachment(UnitAttachmentSlot slot_, std::string contentId_, std::string contentVersion_)
@@ -214,6 +234,19 @@ const UnitAttachment* UnitPersistenceMetadata::TryGetAttachment(UnitAttachmentSl
     return Find(*lists_.attachments, slot);
 }
 
+bool UnitPersistenceMetadata::HasGrown() const {
+    const auto isCounted = [](const UnitProgressRecord& record) {
+        return record.value > 0 && MeaningOf(record.kind) == ProgressMeaning::Growth;
+    };
+    const auto isGrown = [](const UnitMechanismValue& value) {
+        const MechanismKey* key = MechanismKey::TryFind(value.key.Text());
+        return key && key->IsGrowth() && value.value.ToApproximateFloat() > 0;
+    };
+    // Attack, health and the like grow as sources.
+    return !PermanentSources().empty() || std::ranges::any_of(Progress(), isCounted) ||
+           std::ranges::any_of(MechanismValues(), isGrown);
+}
+
 const GameplayModifierValue* UnitPersistenceMetadata::TryGetMechanismValue(
     std::string_view key, const AttributeSourceIdentity* source) const {
     const InternedText wanted = source ? source->StableId() : InternedText();
@@ -282,6 +315,16 @@ UnitPersistenceMetadataPtr UnitPersistenceMetadata::WithoutMechanismValue(std::s
     const auto hasKey = [&](const UnitMechanismValue& value) { return value.key.Text() == key; };
     if (std::none_of(lists_.mechanisms->begin(), lists_.mechanisms->end(), hasKey)) return shared_from_this();
     return Changed([&](Lists& lists) { lists.mechanisms = Without(*lists.mechanisms, hasKey); });
+}
+
+UnitPersistenceMetadataPtr UnitPersistenceMetadata::WithoutNotesOfOtherCoatings(
+    std::string_view coatingId) const {
+    const auto isOfAnother = [&](const UnitMechanismValue& value) {
+        const MechanismKey* key = MechanismKey::TryFind(value.key.Text());
+        return key && !key->CoatingId().empty() && key->CoatingId() != coatingId;
+    };
+    if (std::ranges::none_of(MechanismValues(), isOfAnother)) return shared_from_this();
+    return Changed([&](Lists& lists) { lists.mechanisms = Without(*lists.mechanisms, isOfAnother); });
 }
 
 void UnitPersistenceMetadata::ValidateOwner(UnitId owner) const {

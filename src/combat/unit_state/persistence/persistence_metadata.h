@@ -28,8 +28,8 @@ struct UnitProgressRecord {
     bool operator==(const UnitProgressRecord&) const = default;
 };
 
-// One number that a mechanism remembers for a unit, under a dotted key. Several of one key may stand side by
-// side when they come from different sources.
+// One number that a mechanism remembers for a unit, under the text of its MechanismKey. Several of one key
+// may stand side by side when they come from different sources.
 struct UnitMechanismValue {
     InternedText key;
     GameplayModifierValue value;
@@ -102,6 +102,8 @@ public:
     std::int64_t GetProgress(UnitProgressKind kind, std::int64_t initialValue) const;
     // Null when the slot is empty.
     const UnitAttachment* TryGetAttachment(UnitAttachmentSlot slot) const;
+    // Whether anything of it is what players call growth, and a new unit would lack.
+    bool HasGrown() const;
     // The value under this key from exactly this source (null: from none); null when there is none.
     const GameplayModifierValue* TryGetMechanismValue(std::string_view key,
                                                       const AttributeSourceIdentity* source = nullptr) const;
@@ -115,6 +117,8 @@ public:
     UnitPersistenceMetadataPtr WithMechanismValue(const UnitMechanismValue& value) const;
     // Of every source.
     UnitPersistenceMetadataPtr WithoutMechanismValue(std::string_view key) const;
+    // An empty id is that of no coating.
+    UnitPersistenceMetadataPtr WithoutNotesOfOtherCoatings(std::string_view coatingId) const;
 
     // Throws unless the record can belong to this unit.
     void ValidateOwner(UnitId owner) const;

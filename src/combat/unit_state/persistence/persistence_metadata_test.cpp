@@ -1,6 +1,7 @@
 #include "combat/unit_state/persistence/persistence_metadata.h"
 
 #include "combat/ability_system/error_expectations.h"
+#include "combat/unit_state/persistence/mechanism_key.h"
 #include "combat/unit_state/persistence/progress_arithmetic.h"
 
 #include <limits>
@@ -117,6 +118,23 @@ TEST(UnitPersistenceMetadata, MechanismValuesOfSeveralSourcesStandSideBySide) {
     EXPECT_EQ(*metadata->TryGetMechanismValue("Key", b.get()), GameplayModifierValue(2));
     EXPECT_EQ(metadata->TryGetMechanismValue("Key"), nullptr);
     EXPECT_TRUE(metadata->WithoutMechanismValue("Key")->MechanismValues().empty());
+}
+
+// By the types of their keys, also where the record comes out of a file.
+TEST(UnitPersistenceMetadata, TellsGrowthFromWhatOnlyTheRulesNote) {
+    const GrowthKey growth("Test.Growth");
+    const NoteKey note("Test.Note");
+    const auto hasGrown = [](std::string_view key, GameplayModifierValue value) {
+        return Metadata::Empty()->WithMechanismValue({key, value})->HasGrown();
+    };
+    EXPECT_TRUE(hasGrown("Test.Growth", 0.5f));
+    EXPECT_FALSE(hasGrown("Test.Growth", 0));
+    EXPECT_FALSE(hasGrown("Test.Note", 1));
+    EXPECT_FALSE(hasGrown("Test.NobodyKnows", 1));
+    EXPECT_TRUE(Metadata::Empty()->WithAttributeSource(Source("A"))->HasGrown());
+    using Kind = UnitProgressKind;
+    EXPECT_TRUE(Metadata::Empty()->WithProgress({Kind::BloodPactAbsorbedRageStacks, 1})->HasGrown());
+    EXPECT_FALSE(Metadata::Empty()->WithProgress({Kind::ManablightAccumulatedMana, 1})->HasGrown());
 }
 
 TEST(UnitPersistenceMetadata, BelongsToOneUnitAndKeepsCriticalGrowthExact) {

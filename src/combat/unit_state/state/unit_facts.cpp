@@ -6,6 +6,26 @@
 
 namespace game {
 
+const GrowthKey UnitFacts::PersistentBonusWeightKey("Weight.PersonalPermanentBonus");
+const GrowthKey UnitFacts::MetaUniversalTagKey("MetaProgress.UniversalTag");
+const GrowthKey UnitFacts::LanolinVialBonusArmorKey("Gene.LanolinVial.BonusArmor");
+const GrowthKey UnitFacts::ManablightBonusPoisonStackKey("Gene.Manablight.BonusPoisonStack");
+const GrowthKey UnitFacts::ManafireTNTBonusDamageKey("Gene.ManafireTNT.BonusDamage");
+const GrowthKey UnitFacts::IcePiercerFrozenDamageBonusPercentKey("Gene.IcePiercer.FrozenDamageBonusPercent");
+const GrowthKey UnitFacts::ShadowBellDurationGrowthBonusKey("Gene.ShadowBell.DurationGrowthBonus");
+const GrowthKey UnitFacts::PhantomRecyclerAttackGrowthBonusKey("Gene.PhantomRecycler.AttackGrowthBonus");
+const NoteKey UnitFacts::MetaCriticalShieldDurationKey("MetaProgress.CriticalShieldDuration");
+const NoteKey UnitFacts::BouquetSeedRemainderKey("Gene.BouquetVase.SeedRemainder");
+const NoteKey UnitFacts::kNightMarketInterval("Gene.NightMarket.NightMarketGrowthRoundInterval");
+const NoteKey UnitFacts::kNightMarketGrowth("Gene.NightMarket.NightMarketGrowthPerInterval");
+const NoteKey UnitFacts::kNightMarketPending("Gene.NightMarket.NightMarketPendingRoundCount");
+const NoteKey UnitFacts::kNightMarketLastRound("Gene.NightMarket.NightMarketLastObservedRound");
+// A state that passes like any rage, though slowly.
+const NoteKey UnitFacts::kRetainedRage("Tower.Rage.RetainedRageStacks");
+const NoteKey UnitFacts::kRetainedGreaterRage("Tower.Rage.RetainedGreaterRageStacks");
+const CoatingNoteKey UnitFacts::DiamondCoatingHealthInputKey("Coating.Diamond.MaximumHealthInput",
+                                                             "P_DiamondCoating");
+
 std::int64_t UnitFacts::GetProgress(UnitProgressKind kind) const {
     return Metadata().GetProgress(kind, kind == UnitProgressKind::MechanicalSeedPlacedRoundCount ? -1 : 0);
 }
@@ -47,7 +67,7 @@ void UnitFacts::SetDiamondCoatingHealthInput(std::int64_t value) {
 float UnitFacts::PersistentBonusWeight() const {
     std::int64_t units = 0;
     for (const UnitMechanismValue& value : Metadata().MechanismValues())
-        if (value.key.Text() == PersistentBonusWeightKey)
+        if (value.key.Text() == PersistentBonusWeightKey.Text())
             units = AddChecked(units, GameplayGrowthPrecision::ReadUnits(value.value));
     return GameplayGrowthPrecision::ToFloat(units);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "combat/unit_state/persistence/mechanism_key.h"
 #include "combat/unit_state/persistence/persistence_metadata.h"
 
 #include <cstdint>
@@ -10,20 +11,13 @@ namespace game {
 // beyond 32 bits, which only a saved file can hold, are overflow errors.
 class UnitFacts {
 public:
-    static constexpr const char* PersistentBonusWeightKey = "Weight.PersonalPermanentBonus";
-    static constexpr const char* MetaUniversalTagKey = "MetaProgress.UniversalTag";
-    static constexpr const char* MetaCriticalShieldDurationKey = "MetaProgress.CriticalShieldDuration";
-    static constexpr const char* DiamondCoatingHealthInputKey = "Coating.Diamond.MaximumHealthInput";
+    static const GrowthKey PersistentBonusWeightKey, MetaUniversalTagKey, LanolinVialBonusArmorKey,
+        ManablightBonusPoisonStackKey, ManafireTNTBonusDamageKey, IcePiercerFrozenDamageBonusPercentKey,
+        ShadowBellDurationGrowthBonusKey, PhantomRecyclerAttackGrowthBonusKey;
+    static const NoteKey MetaCriticalShieldDurationKey, BouquetSeedRemainderKey;
+    static const CoatingNoteKey DiamondCoatingHealthInputKey;
+    // A rule whose bonuses are kept as sources.
     static constexpr const char* CriticalGrowthRule = "Growth.CriticalDamage";
-    static constexpr const char* BouquetSeedRemainderKey = "Gene.BouquetVase.SeedRemainder";
-    static constexpr const char* LanolinVialBonusArmorKey = "Gene.LanolinVial.BonusArmor";
-    static constexpr const char* ManablightBonusPoisonStackKey = "Gene.Manablight.BonusPoisonStack";
-    static constexpr const char* ManafireTNTBonusDamageKey = "Gene.ManafireTNT.BonusDamage";
-    static constexpr const char* IcePiercerFrozenDamageBonusPercentKey =
-        "Gene.IcePiercer.FrozenDamageBonusPercent";
-    static constexpr const char* ShadowBellDurationGrowthBonusKey = "Gene.ShadowBell.DurationGrowthBonus";
-    static constexpr const char* PhantomRecyclerAttackGrowthBonusKey =
-        "Gene.PhantomRecycler.AttackGrowthBonus";
 
     virtual ~UnitFacts() = default;
 
@@ -37,7 +31,7 @@ public:
     // Values without a source; 0 when there is none.
     std::int64_t GetPersistentMechanismInteger(std::string_view key) const;
     float GetPersistentMechanismFloat(std::string_view key) const;
-    virtual void SetMechanismValue(std::string_view key, const GameplayModifierValue& value,
+    virtual void SetMechanismValue(const MechanismKey& key, const GameplayModifierValue& value,
                                    const AttributeSourceIdentityPtr& source = nullptr) = 0;
 
     // The maximum health that the diamond coating found when it was put on. Reading it before is an error.
@@ -159,12 +153,8 @@ public:
     virtual const UnitPersistenceMetadata& Metadata() const = 0;
 
 private:
-    static constexpr const char* kNightMarketInterval = "Gene.NightMarket.NightMarketGrowthRoundInterval";
-    static constexpr const char* kNightMarketGrowth = "Gene.NightMarket.NightMarketGrowthPerInterval";
-    static constexpr const char* kNightMarketPending = "Gene.NightMarket.NightMarketPendingRoundCount";
-    static constexpr const char* kNightMarketLastRound = "Gene.NightMarket.NightMarketLastObservedRound";
-    static constexpr const char* kRetainedRage = "Tower.Rage.RetainedRageStacks";
-    static constexpr const char* kRetainedGreaterRage = "Tower.Rage.RetainedGreaterRageStacks";
+    static const NoteKey kNightMarketInterval, kNightMarketGrowth, kNightMarketPending, kNightMarketLastRound,
+        kRetainedRage, kRetainedGreaterRage;
 
     bool IsMarked(UnitProgressKind kind) const { return GetProgress(kind) != 0; }
     void Mark(UnitProgressKind kind, bool value) { SetProgress(kind, value ? 1 : 0); }

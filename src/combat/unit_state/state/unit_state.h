@@ -265,7 +265,7 @@ public:
     using UnitFacts::SetProgress;
     void SetProgress(const UnitProgressRecord& progress) override;
     bool SubmitProgress(const UnitBindingLease& lease, const UnitProgressRecord& progress);
-    void SetMechanismValue(std::string_view key, const GameplayModifierValue& value,
+    void SetMechanismValue(const MechanismKey& key, const GameplayModifierValue& value,
                            const AttributeSourceIdentityPtr& source = nullptr) override;
 
     // Empty when nothing is attached.

@@ -313,7 +313,7 @@ void UnitState::AddManaGeneGrowth(UnitProgressKind kind, std::int32_t delta, std
     const bool isManablight = kind == UnitProgressKind::ManablightAccumulatedMana;
     if (!isManablight && kind != UnitProgressKind::ManafireTntAccumulatedMana)
         ThrowArgument("非魔力成长进度。");
-    const char* const key = isManablight ? ManablightBonusPoisonStackKey : ManafireTNTBonusDamageKey;
+    const GrowthKey key = isManablight ? ManablightBonusPoisonStackKey : ManafireTNTBonusDamageKey;
     Submit([=](UnitState& state) {
         std::int32_t growth = ToInt32Checked(state.GetPersistentMechanismInteger(key));
         std::int32_t progress =

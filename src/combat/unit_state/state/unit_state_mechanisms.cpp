@@ -9,11 +9,6 @@
 #include <algorithm>
 
 namespace game {
-namespace {
-
-constexpr char kDiamondCoating[] = "P_DiamondCoating";
-
-}  // namespace
 
 void UnitState::CommitMetadata(UnitPersistenceMetadataPtr metadata) {
     const std::int64_t next = AddChecked(version_, 1);
@@ -54,7 +49,7 @@ bool UnitState::HoldsMechanismValue(std::string_view key, const GameplayModifier
     return stored && *stored == value;
 }
 
-void UnitState::SetMechanismValue(std::string_view key, const GameplayModifierValue& value,
+void UnitState::SetMechanismValue(const MechanismKey& key, const GameplayModifierValue& value,
                                   const AttributeSourceIdentityPtr& source) {
     RequireCommitted();
     if (IsBlank(key)) ThrowArgument("机制元数据键不能为空。", "key");
@@ -64,9 +59,7 @@ void UnitState::SetMechanismValue(std::string_view key, const GameplayModifierVa
         return;
     }
     if (World().IsAtSafePoint() && HoldsMechanismValue(key, value, source)) return;
-    Submit([name = std::string(key), value, source](UnitState& state) {
-        state.SetMechanismValue(name, value, source);
-    });
+    Submit([key, value, source](UnitState& state) { state.SetMechanismValue(key, value, source); });
 }
 
 // ---- attachments
@@ -95,10 +88,8 @@ void UnitState::SetAttachment(const UnitAttachment& attachment) {
         return Submit([attachment](UnitState& state) { state.SetAttachment(attachment); });
     }
     if (isAttached()) return;
-    UnitPersistenceMetadataPtr next = metadata_->WithAttachment(attachment);
-    if (attachment.slot == UnitAttachmentSlot::Coating && attachment.contentId != kDiamondCoating)
-        next = next->WithoutMechanismValue(DiamondCoatingHealthInputKey);
-    CommitPersistentMetadata(next);
+    CommitPersistentMetadata(
+        metadata_->WithAttachment(attachment)->WithoutNotesOfOtherCoatings(attachment.contentId));
 }
 
 void UnitState::RemoveAttachment(UnitAttachmentSlot slot) {
@@ -108,9 +99,7 @@ void UnitState::RemoveAttachment(UnitAttachmentSlot slot) {
         return Submit([slot](UnitState& state) { state.RemoveAttachment(slot); });
     }
     if (!TryGetAttachment(slot)) return;
-    UnitPersistenceMetadataPtr next = metadata_->WithoutAttachment(slot);
-    if (slot == UnitAttachmentSlot::Coating) next = next->WithoutMechanismValue(DiamondCoatingHealthInputKey);
-    CommitPersistentMetadata(next);
+    CommitPersistentMetadata(metadata_->WithoutAttachment(slot)->WithoutNotesOfOtherCoatings({}));
 }
 
 // ---- the whole record

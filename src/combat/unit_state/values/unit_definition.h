@@ -11,6 +11,9 @@ class GameplayAbilitySet;
 class GameplayUnitDefinition;
 using GameplayUnitDefinitionPtr = std::shared_ptr<const GameplayUnitDefinition>;
 
+// No item and no enemy has more.
+constexpr std::int32_t kMostArmor = 99999;
+
 enum class GameplayUnitRole : std::int32_t { Unspecified, Tower, Gene, Enemy, Boss };
 
 // Fill in what differs from a weak unit without limits, then Build().

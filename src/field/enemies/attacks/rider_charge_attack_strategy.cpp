@@ -191,7 +191,7 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
     const Vector2 position = owner_->Transform().Position().XY();
     const Vector2Int cell = grid->WorldPosToGridPos(position);
     const Vector2 forward = owner_->ForwardDirection();
-    const float radius = owner_->Get<LightCircleCollider2D>().WorldRadius();
+    const float radius = owner_->BodyRadius();
     GridUnit* best = nullptr;
     float bestDistance = std::numeric_limits<float>::max(), bestAlignment = 0;
     for (int x = -kSearchCells; x <= kSearchCells; ++x)

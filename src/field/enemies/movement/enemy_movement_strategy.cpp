@@ -83,9 +83,9 @@ LightBody2D& EnemyMovementStrategy::Body() const {
     return *owner_->Rb();
 }
 
-float EnemyMovementStrategy::BodyRadius() const {
-    const auto* circle = dynamic_cast<const LightCircleCollider2D*>(Body().AttachedCollider());
-    return circle && !circle->IsTrigger() ? circle->WorldRadius() : 0;
+float EnemyMovementStrategy::RadiusInTheWay() const {
+    const LightCollider2D* body = Body().AttachedCollider();
+    return body && !body->IsTrigger() ? owner_->BodyRadius() : 0;
 }
 
 Vector2 EnemyMovementStrategy::Position() const {
@@ -160,7 +160,7 @@ void EnemyMovementStrategy::StepOutFromUnderStones() {
     const GridMapManager* grid = GridMapManager::TryGetExisting();
     EnemyFlowField* field = grid ? grid->EnemyFlowField() : nullptr;
     Vector2 place;
-    const float radius = BodyRadius();
+    const float radius = RadiusInTheWay();
     if (radius <= 0 || !field) return;
     const bool isUnderStone = field->TryGetWayOutOfObstacles(Position(), radius, place);
     secondsInTheOpen_ = isUnderStone ? 0 : secondsInTheOpen_ + kStep;
@@ -341,7 +341,7 @@ void EnemyMovementStrategy::MoveByFlowField() {
 // Whoever has a clear way only for its middle would meet the corner of a stone head-on, and stand there.
 bool EnemyMovementStrategy::FitsStraightTo(Vector2 target, EnemyFlowField& field) const {
     const Vector2 way = (target - Position()).Normalized();
-    const Vector2 side = Vector2{-way.y, way.x} * BodyRadius();
+    const Vector2 side = Vector2{-way.y, way.x} * RadiusInTheWay();
     return field.HasClearLineOfSight(Position() + side, target + side) &&
            field.HasClearLineOfSight(Position() - side, target - side);
 }
@@ -379,7 +379,7 @@ bool EnemyMovementStrategy::GivesWay() {
 Vector2 EnemyMovementStrategy::RoundThePrincess(Vector2 way) {
     constexpr float kTouch = 0.05f, kForwardShare = 0.5f, kHeadOn = 0.05f;
     const PlayerController* princess = PlayerController::MainPlayer();
-    const float radius = BodyRadius();
+    const float radius = RadiusInTheWay();
     if (!princess || radius <= 0) return way;
     const Vector2 toHer = princess->BodyPosition() - Body().Position();
     const float reach = radius + princess->BodyRadius() + kTouch;

@@ -79,7 +79,7 @@ private:
 
     LightBody2D& Body() const;
     // 0 for a body that passes through others.
-    float BodyRadius() const;
+    float RadiusInTheWay() const;
     bool FitsStraightTo(Vector2 target, EnemyFlowField& field) const;
     bool MustStandForAttack() const;
     void StepOutFromUnderStones();

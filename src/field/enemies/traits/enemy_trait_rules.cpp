@@ -380,20 +380,15 @@ bool IsWithin(const EnemyBase& enemy, Vector2 position, float radius) {
     return (position - enemy.Transform().Position().XY()).SquaredLength() <= radius * radius;
 }
 
-float RadiusOf(const EnemyBase& enemy) {
-    LightCollider2D* body = enemy.Rb() ? enemy.Rb()->AttachedCollider() : nullptr;
-    if (!body) return 0;
-    body->RefreshWorldShape();
-    return body->WorldBounds().Extents().x;
-}
-
 // Pooled, it may still have the size that it had as another's.
 void MakeAsLargeAs(float radius, EnemyBase& corpse) {
-    corpse.Transform().SetLocalScale(Vector3::One());
-    const float own = RadiusOf(corpse);
-    if (own <= 0 || radius <= 0) return;
-    corpse.Transform().SetLocalScale(Vector3::One() * (radius / own));
-    RadiusOf(corpse);
+    const auto scaleTo = [&](float scale) {
+        corpse.Transform().SetLocalScale(Vector3::One() * scale);
+        corpse.RefreshWorldShape();
+    };
+    scaleTo(1);
+    const float own = corpse.BodyRadius();
+    if (own > 0 && radius > 0) scaleTo(radius / own);
 }
 
 // The corpse stays frozen in the way of bullets, and drifts off a little. A hero's is as large as he was.
@@ -421,11 +416,11 @@ void LeaveCorpse(State& trait) {
     const Ref<SpawnManager> spawner = SpawnManager::TryGetExisting();
     const CombatSession* session = LevelManager::CurrentSession();
     if (!spawner || !session) return;
-    const auto spawn = [spawner, id = trait.Configuration().corpseEnemyId,
-                        deceased = Ref(&trait.Enemy().Object()),
-                        position = trait.Enemy().Transform().Position(), radius = RadiusOf(trait.Enemy())] {
-        SpawnCorpse(*spawner, id, position, radius, deceased.Get());
-    };
+    const auto spawn =
+        [spawner, id = trait.Configuration().corpseEnemyId, deceased = Ref(&trait.Enemy().Object()),
+         position = trait.Enemy().Transform().Position(), radius = trait.Enemy().BodyRadius()] {
+            SpawnCorpse(*spawner, id, position, radius, deceased.Get());
+        };
     if (session->World()->IsAtSafePoint()) return spawn();
     DelayedCall(*spawner, "LeaveCorpse", 0, [spawn] {
         if (LevelManager::CurrentState() == LevelState::Combat) spawn();
