@@ -320,8 +320,8 @@ TEST_F(TweenTest, EasesBeginAndEndExactly) {
     for (const Ease ease : kEvery<Ease>) {
         EXPECT_EQ(Evaluate(ease, 0), 0);
         EXPECT_EQ(Evaluate(ease, 1), 1);
-        EXPECT_NEAR(Evaluate(ease, 0.0001f), 0, 0.01f) << EnumName(ease);
-        EXPECT_NEAR(Evaluate(ease, 0.9999f), 1, 0.01f) << EnumName(ease);
+        EXPECT_NEAR(Evaluate(ease, 0.0001f), 0, 0.01f) << static_cast<int>(ease);
+        EXPECT_NEAR(Evaluate(ease, 0.9999f), 1, 0.01f) << static_cast<int>(ease);
     }
     EXPECT_NEAR(Evaluate(Ease::OutQuad, 0.5f), 0.75f, 1e-6f);
 }

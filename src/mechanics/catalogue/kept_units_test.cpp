@@ -4,8 +4,10 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "economy/unit_moves.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "testing/board_numbers.h"
@@ -77,6 +79,24 @@ protected:
             Run(0.5);
         }
     }
+
+    // The same unit as new, with neither armor nor mana, as the old one is by then.
+    void Renew(Vector2Int cell) {
+        const std::string id = UnitOnCell(cell)->Get<FieldItem>().ContentId();
+        const Vector2Int corner = CellsHeldBy(*UnitOnCell(cell)).front();
+        UnitOnCell(cell)->Destroy();
+        Step(2);
+        PutUnit(*this, id, corner);
+        Calm(cell);
+    }
+    void Calm(Vector2Int cell) {
+        FieldItem& item = UnitOnCell(cell)->Get<FieldItem>();
+        item.AddArmor(-item.Armor());
+        item.RecoverHp(item.MaxHp() - item.Hp());
+        item.ManaResources()->Restore(&item.Object(), 0);
+        CoinManager::Instance()->SetCoin(30);
+        Run(1);
+    }
 };
 
 TEST_F(KeptUnits, AreAfterTheTrayAndTheTitleWhatTheFightHasMadeThem) {
@@ -100,6 +120,31 @@ TEST_F(KeptUnits, AreAfterTheTrayAndTheTitleWhatTheFightHasMadeThem) {
     const std::vector<std::string> always{"T_HeavyAegisGun", "T_MartyrSpikes", "P_IronBloodfang",
                                           "T_BloodboundSentry"};
     EXPECT_EQ(FaultsAmong(SomeOf(Units(), 9, always), trial, kExceptions), "");
+}
+
+// A combination makes a new item, and whoever is about to combine one that has grown is warned.
+TEST_F(KeptUnits, AreKnownToHaveGrownWhereNewOnesAreWorthLess) {
+    const auto trial = [&](const std::string& id) {
+        StartOnOpenBoard(*this);
+        PutUnit(*this, id, kUnit);
+        if (id.starts_with("P_")) PutTower(*this, "T_Pistol", kGun);
+        FightOnce();
+        std::string faults;
+        for (const Vector2Int cell : {kUnit, kGun}) {
+            if (!UnitOnCell(cell)) continue;
+            Calm(cell);
+            const UnitPersistenceBinding& kept = *unit_moves::BindingOf(UnitOnCell(cell));
+            const bool isKnown = kept.PersistenceMetadata()->HasGrown();
+            const BoardNumbers before = ReadBoardNumbers();
+            Renew(cell);
+            const std::string lost = DescribeDifferences(before, ReadBoardNumbers());
+            if (lost.empty() == isKnown) faults += isKnown ? "has not grown" : "nobody is told: " + lost;
+        }
+        return faults;
+    };
+    const std::vector<std::string> always{"T_FracturedSpike", "P_GlitchyThorn", "P_ManafireTNT",
+                                          "P_BloodPact"};
+    EXPECT_EQ(FaultsAmong(SomeOf(Units(), 12, always), trial, std::span(kExceptions).first(1)), "");
 }
 
 TEST_F(KeptUnits, ShowNothingOfTheLastFightOnceTheBoardHasChanged) {
