@@ -6,9 +6,12 @@
 #include "app/shown_text_rules.h"
 #include "catalog/black_board/catalogue_rules.h"
 #include "catalog/black_board/content_rules.h"
+#include "catalog/records/tower_data.h"
 #include "combat/content/definitions/content_catalog.h"
 #include "combat/content/enemies/enemy_trait_configuration.h"
 #include "combat/content/reference/mechanism_reference.h"
+#include "combat/content/towers/tower_tag_configuration.h"
+#include "combat/statuses/status_runtime_service.h"
 #include "engine/audio/sound_system.h"
 #include "engine/base/json.h"
 #include "engine/base/text.h"
@@ -88,6 +91,20 @@ std::vector<std::string> CheckTraits(const ContentFiles& files) {
     return faults;
 }
 
+// What a gun's neighbors of a family add to it is a row of the code's; without one their number does nothing.
+std::vector<std::string> CheckTagEffects() {
+    std::vector<std::string> faults;
+    for (const Ref<TowerDataSO>& tower : LoadAll<TowerDataSO>("SO/Towers")) {
+        TowerTagConfiguration tags;
+        std::vector<EItemTag> families;
+        if (!tower->TagParams.empty() && TowerTagConfiguration::TryParse(tower->ID, tower->TagParams, tags) &&
+            !StatusRuntimeService::TryGetTowerTagEffectRequirements(tags, families))
+            faults.push_back(tower->AssetPath() +
+                             ".json: no row of tower_tag_effects.cpp says what 'TagParams' do");
+    }
+    return faults;
+}
+
 // A key without an event is silent.
 std::vector<std::string> CheckSounds() {
     constexpr const char* kDatabase = "Audio/AudioEventDatabase";
@@ -157,6 +174,7 @@ std::vector<std::string> CheckAllContent() {
         [&] { return CheckMechanisms(files); },
         [&] { return CheckBullets(files); },
         [&] { return CheckTraits(files); },
+        &CheckTagEffects,
         &CheckSounds,
         &CheckDifficultyContent,
         &CheckWaves,

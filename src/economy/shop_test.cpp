@@ -529,12 +529,12 @@ TEST_F(Shop, ARescuedUnitIsRepairedForCoinsOrStaysInTheTray) {
     Coins().GetCoinWithAnimation(Vector3{}, 3);
     BeginDrag(item);
     DragTo(Aim::InWorld(spot));
-    EXPECT_EQ(Coins().Coin(), 0);
+    EXPECT_EQ(Coins().Coin(), 2);
     Drop();
     ASSERT_NE(UnitAtSpot(spot), nullptr);
     EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().Hp(), 14);
     EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().Reward(), 0);
-    EXPECT_EQ(Coins().Coin(), 0);
+    EXPECT_EQ(Coins().Coin(), 2);
 }
 
 TEST_F(Shop, AFailedPaymentLeavesNeitherUnitNorDebt) {

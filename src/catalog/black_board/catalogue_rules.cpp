@@ -64,6 +64,7 @@ private:
         for (const Ref<TowerDataSO>& tower : LoadAll<TowerDataSO>("SO/Towers")) {
             Note(*tower, "Tower", 2);
             CheckPlaceholders(*tower, "Mech", {tower->ID, tower->ID + "_2"}, CountValues(tower->TagParams));
+            if (!tower->TagParams.empty()) CheckTexts(tower->ID, "Mech", {tower->ID});
         }
         for (const Ref<GeneDataSO>& gene : LoadAll<GeneDataSO>("SO/Genes"))
             Note(*gene, "Prop", gene->CombFormula.size());
@@ -107,12 +108,7 @@ private:
             files_[trait->ID] = trait->AssetPath();
             NotePicture(trait->ID, trait->Icon);
             const std::string name = trait->ID.substr(trait->ID.rfind('_') + 1);
-            for (const Locale* locale : locales_) {
-                language_.Select(locale);
-                for (const std::string& key : {name + "_Name", name + "_Desc"})
-                    if (!language_.Find("EnemyTag", key))
-                        Report(trait->ID, Format("there is no text '{0}' in {1}", key, locale->code));
-            }
+            CheckTexts(trait->ID, "EnemyTag", {name + "_Name", name + "_Desc"});
             CheckPlaceholders(*trait, "EnemyTag", {name + "_Desc"},
                               Split(trait->LocalizationParams, ";").size());
         }
@@ -199,6 +195,15 @@ private:
         for (bool hasGrown = true; std::exchange(hasGrown, false);)
             for (const auto& [parts, result] : recipes_)
                 if (std::ranges::all_of(parts, isAtHand)) hasGrown |= obtainable_.insert(result).second;
+    }
+
+    void CheckTexts(const std::string& id, std::string_view table, const std::vector<std::string>& keys) {
+        for (const Locale* locale : locales_) {
+            language_.Select(locale);
+            for (const std::string& key : keys)
+                if (!language_.Find(table, key))
+                    Report(id, Format("there is no text '{0}' in {1}/{2}.json", key, locale->code, table));
+        }
     }
 
     // The texts share the values: each takes as many as it asks for.

@@ -56,6 +56,7 @@ constexpr PlantedFault kFaults[] = {
     {"Prefabs/UI/NewGameQuestion", "NewGameTitle", "NewGameTitel",
      "NewGameQuestion.json:43:60: there is no text 'NewGameTitel' in Localization/en/MainMenu.json"},
     {"Localization/en/EnemyTag", "\"Giant_Desc", "\"X", "there is no text 'Giant_Desc' in en"},
+    {"Localization/en/Mech", "\"T_VenomGun\"", "\"X\"", "there is no text 'T_VenomGun' in en/Mech.json"},
     // A placeholder without a value.
     {"Localization/en/Prop", "\"P_Spring_Desc\": \"", "\"P_Spring_Desc\": \"{8}",
      "'P_Spring_Desc' in en asks for 9"},
