@@ -1,12 +1,15 @@
 // Whoever leaves a run in a shop and comes back finds the offers with which that shop opened.
 
 #include "catalog/black_board/game_black_board.h"
+#include "combat/session/combat_session.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "economy/storage_box_slot.h"
 #include "engine/base/test_mode.h"
+#include "field/obstacles/cursed_vault_curse_service.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/save_manager.h"
@@ -110,6 +113,21 @@ TEST_F(OpeningOffers, ComeBackWhenTheRoundIsRestartedFromTheShopOrTheFight) {
     PlayToNextShop(*this);
     WaitForShop(*this);
     EXPECT_NE(Counter(), opening);
+}
+
+// Some things save the run in the middle of a shop, with what has been bought by then.
+TEST_F(OpeningOffers, WhatWasBoughtBeforeALaterCheckpointIsNotOfferedAgain) {
+    Begin(EGameMode::Standard, 4);
+    CoinManager::Instance()->SetCoin(50);
+    const std::string bought = ShopSlotAt(0).ShopItem()->ID();
+    Drag(*ShopSlotAt(0).ShopItem(), Find<StorageBoxSlot>());
+    Run(1);
+    const std::string left = Counter();
+    ASSERT_TRUE(left.starts_with("nothing\n")) << bought;
+    LevelManager::CurrentSession()->CursedVaultCurses()->QueueCurse(3, 1.5f);
+    Run(0.5);
+    QuitAndContinue(70);
+    EXPECT_EQ(Counter(), left);
 }
 
 }  // namespace

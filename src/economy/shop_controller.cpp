@@ -148,39 +148,48 @@ void ShopController::EnterShop() {
 
 Routine ShopController::OpenNextFrame() {
     co_await NextFrame();
-    if (std::exchange(hasOffersToBringBack_, false)) {
+    const std::vector<OpeningOfferSaveData> saved = std::exchange(offersToBringBack_, {});
+    hasDealt_ = true;
+    if (!saved.empty()) {
         // A lesson that begins anew asks for the offers that it had.
         TakePoolCommand();
-        BringBackOpeningOffers();
+        BringBack(saved);
     } else {
         RefreshAllShopItems();
-        NoteOpeningOffers();
+        SaveOpeningOffers();
     }
 }
 
 // They go straight into the checkpoint of this shop, which was taken before it had any.
-void ShopController::NoteOpeningOffers() {
-    openingOffers_.clear();
-    for (std::size_t i = 0; i < slots_.size(); ++i) {
-        const ShopItem* item = slots_[i]->Locked() ? nullptr : slots_[i]->ShopItem();
-        if (!item) continue;
-        const std::int32_t priceBefore = slots_[i]->HasDiscount() ? slots_[i]->Cost() : 0;
-        openingOffers_.push_back({static_cast<std::int32_t>(i), item->ID(), item->Cost(), priceBefore});
-    }
+void ShopController::SaveOpeningOffers() const {
     SaveManager* saves = SaveManager::TryGetExisting();
     RunCheckpointData* run = saves ? saves->CurrentRun() : nullptr;
     if (!run || run->CheckpointRevision() == 0 || saves->IsGameplayRestoreBlocked()) return;
-    run->SetOpeningOffers(openingOffers_);
+    run->SetOpeningOffers(GetOpenOffers());
     saves->SaveAutoSave();
 }
 
-void ShopController::RestoreOpeningOffers(std::span<const OpeningOfferSaveData> offers) {
-    openingOffers_.assign(offers.begin(), offers.end());
-    hasOffersToBringBack_ = !offers.empty();
+std::vector<OpeningOfferSaveData> ShopController::GetOpenOffers() const {
+    std::vector<OpeningOfferSaveData> offers;
+    if (!hasDealt_) return offers;
+    for (std::size_t i = 0; i < slots_.size(); ++i) {
+        if (slots_[i]->Locked()) continue;
+        OpeningOfferSaveData& offer = offers.emplace_back(static_cast<std::int32_t>(i));
+        const ShopItem* item = slots_[i]->ShopItem();
+        if (!item) continue;
+        offer.id = item->ID();
+        offer.price = item->Cost();
+        if (slots_[i]->HasDiscount()) offer.priceBefore = slots_[i]->Cost();
+    }
+    return offers;
 }
 
-void ShopController::BringBackOpeningOffers() {
-    for (const OpeningOfferSaveData& offer : openingOffers_) {
+void ShopController::RestoreOpeningOffers(std::span<const OpeningOfferSaveData> offers) {
+    offersToBringBack_.assign(offers.begin(), offers.end());
+}
+
+void ShopController::BringBack(std::span<const OpeningOfferSaveData> offers) {
+    for (const OpeningOfferSaveData& offer : offers) {
         const auto index = static_cast<std::size_t>(offer.slot);
         if (index < slots_.size() && slots_[index]->Locked()) continue;
         const bool isReduced = offer.priceBefore > offer.price;
@@ -192,8 +201,8 @@ void ShopController::BringBackOpeningOffers() {
 }
 
 void ShopController::ExitShop() {
-    openingOffers_.clear();
-    hasOffersToBringBack_ = false;
+    offersToBringBack_.clear();
+    hasDealt_ = false;
     if (auto* camera = CameraController::TryGetExisting()) camera->SwitchToCombatCamera();
     // The counter takes its offers along.
     if (shopPanel && shopPanel->IsActive())

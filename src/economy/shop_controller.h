@@ -31,9 +31,10 @@ struct LockedOfferSaveData {
     std::int32_t price = 0;
 };
 
-// One of the offers with which a shop opened, as a checkpoint holds it.
+// What a slot that isn't locked offers when the checkpoint of a shop is taken.
 struct OpeningOfferSaveData {
     std::int32_t slot = 0;
+    // Empty for one that has been sold.
     std::string id;
     std::int32_t price = 0;
     // 0 without a discount.
@@ -79,8 +80,8 @@ public:
 
     std::vector<LockedOfferSaveData> GetLockedOffers() const;
     void RestoreLockedOffers(std::span<const LockedOfferSaveData> offers);
-    // Empty while no shop is open.
-    const std::vector<OpeningOfferSaveData>& OpeningOffers() const { return openingOffers_; }
+    // Without the locked ones. None before the shop has dealt.
+    std::vector<OpeningOfferSaveData> GetOpenOffers() const;
     // For the shop that opens next.
     void RestoreOpeningOffers(std::span<const OpeningOfferSaveData> offers);
 
@@ -112,8 +113,8 @@ private:
     bool AreAllOffersKept() const;
     // Null where this game has no such slot or item.
     ShopSlot* PutBack(std::int32_t slot, const std::string& id, std::int32_t price);
-    void BringBackOpeningOffers();
-    void NoteOpeningOffers();
+    void BringBack(std::span<const OpeningOfferSaveData> offers);
+    void SaveOpeningOffers() const;
     void RemoveUnlockedOffers();
     std::optional<ShopPoolCommand> TakePoolCommand();
     void PlacePoolCommand(const ShopPoolCommand& command);
@@ -135,9 +136,10 @@ private:
     Ref<ShopRefreshBtn> refreshBtn_;
     Ref<ShopSellSlot> sellSlot_;
     Ref<ShopItemPool> shopItemPool_;
-    std::vector<OpeningOfferSaveData> openingOffers_;
-    // The checkpoint of a shop that was left has brought them.
-    bool hasOffersToBringBack_ = false;
+    // From the checkpoint of a shop that was left.
+    std::vector<OpeningOfferSaveData> offersToBringBack_;
+    // Since this shop has opened.
+    bool hasDealt_ = false;
     std::vector<ShopPoolCommand> shopPoolCommands_;
     std::int32_t refreshCostOverride_ = -1;
     std::int32_t consecutiveNoObstacleCleanerCount_ = 0;

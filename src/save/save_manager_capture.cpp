@@ -157,7 +157,7 @@ private:
         const ShopItemPool* pool = owner_.World().FindFirst<ShopItemPool>(true);
         const ShopController* shop = ShopController::TryGetExisting();
         draft_.SetLockedOffers(shop ? shop->GetLockedOffers() : std::vector<LockedOfferSaveData>());
-        draft_.SetOpeningOffers(shop ? shop->OpeningOffers() : std::vector<OpeningOfferSaveData>());
+        draft_.SetOpeningOffers(shop ? shop->GetOpenOffers() : std::vector<OpeningOfferSaveData>());
         draft_.SetTokenSystemEnabled(!pool || pool->tokenSystemEnabled);
         draft_.SetOwnedTokenTags(pool ? pool->tokenList : std::vector<EItemTag>());
         draft_.SetSkillRuntimeStates(skills.GetSkillRuntimeStates());
