@@ -164,6 +164,12 @@ TEST_F(Tooltips, OfWhatAWindowUncoversComesWhenTheMouseMoves) {
     PressKey(key::kEscape);
     Run(1);
     EXPECT_FALSE(TowerPanel().IsShown());
+    // The next window may come and go over a mouse that still rests.
+    PressKey(key::kTab);
+    Run(1);
+    PressKey(key::kEscape);
+    Run(1);
+    EXPECT_FALSE(TowerPanel().IsShown());
     Hover(Aim::OnScreen(pixel + Vector2{5, 0}));
     EXPECT_TRUE(TowerPanel().IsShown());
 }

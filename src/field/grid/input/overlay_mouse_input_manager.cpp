@@ -55,6 +55,8 @@ constexpr float kEnemyReachPixels = 12, kLeastEnemyReach = 0.25f;
 constexpr float kPointRadius = 0.01f;
 // Pixels.
 constexpr float kHandTrembles = 3;
+// Far from every place on the screen.
+constexpr Vector3 kNowhere{-1e6f, -1e6f, 0};
 // No enemy is drawn farther than this from the circle that is hit.
 constexpr float kLargestEnemy = 1.5f;
 
@@ -217,7 +219,8 @@ void OverlayMouseInputManager::NoteRest() {
         _placeBeforeWindow.reset();
         if (isAwayFrom(_restingPlace)) _restingPlace.reset();
     } else {
-        if (!_placeBeforeWindow) _placeBeforeWindow = pointer;
+        // One that still rests from the window before hasn't pointed at anything here either.
+        if (!_placeBeforeWindow) _placeBeforeWindow = _restingPlace ? kNowhere : pointer;
         _restingPlace = isAwayFrom(_placeBeforeWindow) ? std::optional(pointer) : std::nullopt;
     }
 }
