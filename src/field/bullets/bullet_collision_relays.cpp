@@ -40,7 +40,7 @@ void SetMask(LightCollider2D& collider, LayerMask mask) {
     collider.RefreshWorldShape();
 }
 
-constexpr std::int32_t kMostGains = 3;
+constexpr std::int32_t kMostGainsWithoutEnd = 3;
 std::unordered_map<std::int32_t, std::int32_t> mirrorGainsByBullet;
 REGISTER_HOOK(ProcessStage::Reset, "ShadePlateCollisionRelay", [] { mirrorGainsByBullet.clear(); });
 
@@ -177,8 +177,8 @@ ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime&
     const Vector2 surface = bounce::IsUsable(normal) ? -normal.Normalized() : -direction;
     // However many mirrors it meets, a shot gains from no more bounces than one of them gives. Between two
     // crystals it may fly to and fro for as long as it likes.
-    if (std::int32_t& gains = mirrorGainsByBullet[bullet.Identity.InstanceId];
-        gains < std::min(maxBounceCount_, kMostGains)) {
+    const std::int32_t mostGains = maxBounceCount_ == kWithoutEnd ? kMostGainsWithoutEnd : maxBounceCount_;
+    if (std::int32_t& gains = mirrorGainsByBullet[bullet.Identity.InstanceId]; gains < mostGains) {
         ++gains;
         bounce::RaiseDamage(bullet, damageBonusPercent_);
         ProjectileBounceRuntimeUtility::ApplyRuntimeRulerBounceEffects(bullet);

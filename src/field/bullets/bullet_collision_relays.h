@@ -5,6 +5,7 @@
 #include "field/bullets/bullet_runtime.h"
 
 #include <functional>
+#include <limits>
 #include <unordered_map>
 
 // Things on the field that change bullets in place of being hurt by them. A relay acts on what touches a
@@ -88,6 +89,9 @@ enum class ShadePlateResult : std::int32_t { NotHandled, Reflected, Absorbed };
 // Reflects each bullet a number of times, and makes it stronger each time.
 class ShadePlateCollisionRelay final : public BulletMemoryRelay {
 public:
+    // As a number of bounces.
+    static constexpr std::int32_t kWithoutEnd = std::numeric_limits<std::int32_t>::max();
+
     // Also lets the composite collider on its object meet the layer "Bullet".
     void Initialize(float bonusPercent, std::int32_t maximumBounces, bool reflectPlayerProjectiles = true);
     void Configure(float bonusPercent, std::int32_t maximumBounces, bool reflectPlayerProjectiles = true);

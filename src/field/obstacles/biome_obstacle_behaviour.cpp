@@ -33,7 +33,6 @@
 #include "save/save_manager.h"
 
 #include <cmath>
-#include <limits>
 
 namespace game {
 namespace {
@@ -66,7 +65,7 @@ BiomeObstacleBehaviour::BiomeObstacleBehaviour(ObstacleBase& host, std::string c
 void BiomeObstacleBehaviour::BecomeMirror() {
     SceneObject& object = obstacle->Object();
     mirror = object.GetOrAdd<ShadePlateCollisionRelay>();
-    mirror->Initialize(config.reflectionBonus, std::numeric_limits<std::int32_t>::max(), false);
+    mirror->Initialize(config.reflectionBonus, ShadePlateCollisionRelay::kWithoutEnd, false);
     mirrorBulletProxy = MirrorCrystalBulletProxy::AttachTo(&object);
     constexpr LayerMask kShots{Layers::kBullet, Layers::kPlayerBullet};
     for (LightCompositeCollider2D* collider : object.GetAllBelow<LightCompositeCollider2D>(true))

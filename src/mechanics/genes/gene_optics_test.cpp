@@ -9,6 +9,8 @@
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/entities/tower_attack_solver_bullet.h"
+#include "field/maps/gameplay_map_theme_controller.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "seeds/seed_manager.h"
 #include "testing/play_mechanisms.h"
@@ -161,6 +163,26 @@ TEST_F(GeneOptics, AShotBetweenManyMirrorsGainsFromNoMoreBouncesThanOneGives) {
     }
     // 8, and a quarter more three times, rounded up each time.
     EXPECT_EQ(most, 17);
+}
+
+// There each bounces twice as often, and adds twice as much.
+TEST_F(GeneOptics, MirrorsOnFrostRunesGainFromAllTheirBounces) {
+    ASSERT_TRUE(GameplayMapThemeController::Instance()->ApplyMap("Snow"));
+    Step(2);
+    const std::vector<Vector2> mirrors{{1, 2}, {4, 2}, {2, 1}, {3, 1}, {2, 3}, {3, 3}};
+    Find<SnowAmplifierTiles>().RestorePositions(mirrors);
+    const TowerBase& gun = PutTower(*this, "T_AK47", {2, 2});
+    for (const Vector2 cell : mirrors)
+        PutGene(*this, "P_ShadePlate", {static_cast<int>(cell.x), static_cast<int>(cell.y)});
+    Fight();
+    DummyNear(gun, {-3, 0});
+    std::int32_t most = 0;
+    for (int frame = 0; frame < 900; ++frame) {
+        Step();
+        for (const BulletRuntime* bullet : Bullets()) most = std::max(most, bullet->Combat.Damage);
+    }
+    // 8, and half more six times, rounded up each time.
+    EXPECT_EQ(most, 93);
 }
 
 TEST_F(GeneOptics, AManaSplitterSplitsMoreUntilTheFightEnds) {
