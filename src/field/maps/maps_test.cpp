@@ -1,14 +1,17 @@
 #include "combat/statuses/gameplay_tooltip_service.h"
 #include "core/language/localization_kit.h"
+#include "economy/coin_manager.h"
 #include "engine/base/test_mode.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
 #include "engine/render/light.h"
 #include "engine/render/occluder.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/maps/day_night_transition.h"
@@ -18,6 +21,8 @@
 #include "field/maps/procedural_snow_weather.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/links/link_manager.h"
+#include "mechanics/towers/guard_phantom_service.h"
 #include "player/projector_phantom_controller.h"
 #include "run/loop/level_manager.h"
 #include "testing/family_trial.h"
@@ -112,6 +117,36 @@ TEST_F(Maps, ALinkedGunGainsTwiceAsMuchFromAGeneOnAnAmplifier) {
     const float usual = gainOfGunAbove({0, 5});
     EXPECT_GT(usual, 0);
     EXPECT_NEAR(gainOfGunAbove({0, 0}), 2 * usual, 0.001);
+}
+
+// Of some charms only the strongest counts, however many there are.
+TEST_F(Maps, WhicheverOfFourCharmsStandsOnAnAmplifierCountsTwice) {
+    for (const float amplified : {0.0f, 2.0f})
+        for (const char* id : {"P_BloodIcePillar", "P_GildedShadow"}) {
+            SCOPED_TRACE(id);
+            StartOnOpenBoard(*this);
+            GoTo("Snow");
+            Find<SnowAmplifierTiles>().RestorePositions(std::vector<Vector2>{{0, amplified},
+                                                                             {1, amplified},
+                                                                             {2, amplified},
+                                                                             {3, amplified},
+                                                                             {4, amplified},
+                                                                             {5, amplified}});
+            CoinManager::Instance()->SetCoin(99);
+            TowerBase& gun = PutTower(*this, "T_Revolver", {1, 1});
+            const int width = gun.gridUnit->CellsGroup()->Width();
+            for (const Vector2Int cell : {Vector2Int{1, 0}, {0, 1}, {1 + width, 1}, {1, 2}})
+                PutGene(*this, id, cell);
+            LinkManager::UpdateBoardLinks();
+            BulletRuntimeSpawnCapture shot;
+            BulletRuntimeSpawnCaptureBuilder::Ask(gun, shot);
+            for (const ProjectileHitRuleSpec& rule : shot.HitRules)
+                if (rule.Type == ProjectileHitRuleType::FrozenWoundPercentBonus) EXPECT_EQ(rule.Percent, 100);
+            StartQuietFight(*this);
+            if (std::string_view(id) == "P_GildedShadow")
+                // With 99 coins each of the two rolls brings another one.
+                EXPECT_TRUE(RunUntil([&] { return gun.GuardPhantoms()->CountAllActivePhantoms() == 3; }, 7));
+        }
 }
 
 // "Twice their effect", says the tile's card, so the charm's own must name the number that its gun gains.

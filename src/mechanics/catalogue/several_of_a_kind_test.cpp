@@ -111,6 +111,9 @@ TEST_F(SeveralOfAKind, CharmsGiveNoMoreThanTheirShare) {
         return Compare(YieldOfCharms(id, 0), YieldOfCharms(id, 1), YieldOfCharms(id, 4));
     };
     const FamilyException exceptions[] = {
+        {"P_BlightCrown", "the first points past the gun"},
+        {"P_CrownofGuns", "the first points past the gun"},
+        {"P_GoldenFleece", "a sheep has little health, and few hits make one: chance decides"},
         {"P_CrystalGlass", "critical hits are more frequent, and bring more; the chance ends at 100%"},
         {"P_CrystalNecklace", "critical hits are more frequent, and stronger; the chance ends at 100%"},
         {"P_ShadePlate", "the first throws the gun's shots back at it, and only the others help them"}};

@@ -243,12 +243,13 @@ void DynamicGeneRuntimeService::RefreshHealMultiplier(FieldItem* host) const {
 
 // ---- questions
 
-bool DynamicGeneRuntimeService::IsFirstOfItsKind(const DynamicGeneLink& link) const {
-    const auto links = LinksTo(link.Target());
-    const auto first = std::ranges::find_if(links, [&](const LinkPtr& other) {
-        return other->Source->Traits.kind == link.Source->Traits.kind && other->IsUsable();
-    });
-    return first != links.end() && first->get() == &link;
+bool DynamicGeneRuntimeService::IsStrongestOfItsKind(const DynamicGeneLink& link) const {
+    const DynamicGeneLink* strongest = nullptr;
+    for (const LinkPtr& other : LinksTo(link.Target()))
+        if (other->Source->Traits.kind == link.Source->Traits.kind && other->IsUsable() &&
+            (!strongest || other->ApplicationCount > strongest->ApplicationCount))
+            strongest = other.get();
+    return strongest == &link;
 }
 
 bool DynamicGeneRuntimeService::TryAbsorbGeneRage(const TowerBase* tower, std::int32_t stacks) {

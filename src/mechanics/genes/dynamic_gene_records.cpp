@@ -357,7 +357,7 @@ void DynamicGeneLink::HoldRage(std::int32_t stacks) {
 
 // Several at one gun let its phantoms stay longer. If each of them rolled as well, they would multiply.
 std::int32_t DynamicGeneLink::GetExtraPhantomCount(GuardPhantomService&, TowerBase&) {
-    if (!Is(GildedShadow) || !IsUsable() || !runtime_.IsFirstOfItsKind(*this)) return 0;
+    if (!Is(GildedShadow) || !IsUsable() || !runtime_.IsStrongestOfItsKind(*this)) return 0;
     const GuardGeneConfiguration& rule = Source->Guard;
     const std::int32_t steps =
         WholeSteps(VirtualCoinManager::EffectiveCoin(), rule.coinsPerExtraPhantomChanceStep);

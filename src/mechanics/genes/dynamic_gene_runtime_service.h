@@ -77,8 +77,8 @@ public:
     void RefreshHealMultiplier(FieldItem* host) const;
 
     // ---- questions
-    // Whether no usable link of that kind was made to the same unit before this one.
-    bool IsFirstOfItsKind(const DynamicGeneLink& link) const;
+    // Whether no usable link of that kind counts more often for the same unit. Among equals it is the first.
+    bool IsStrongestOfItsKind(const DynamicGeneLink& link) const;
     // True when a blood pact takes the rage in the tower's place.
     bool TryAbsorbGeneRage(const TowerBase* tower, std::int32_t stacks);
     float ResolveGlacialCupFreezeChance(const TowerBase* tower) const;

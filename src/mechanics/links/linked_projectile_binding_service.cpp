@@ -57,9 +57,11 @@ void Service::ApplySource(SceneObject* tower, AbilitySystemComponent* system, st
     for (std::int32_t application = 0; application < applicationCount; ++application)
         for (std::int32_t i = 0; i < source->Providers.count; ++i)
             if (const LinkedProjectileRule& rule = source->Providers.Get(i);
-                application == 0 || !rule.applyOncePerSource)
-                target->AddContribution(sourceId,
-                                        LinkedProjectileContribution::From(rule, source->OwnerObject.Get()));
+                application == 0 || !rule.applyOncePerSource) {
+                auto given = LinkedProjectileContribution::From(rule, source->OwnerObject.Get());
+                LinkedProjectileMergeRules::Strengthen(given, applicationCount);
+                target->AddContribution(sourceId, given);
+            }
 }
 
 void Service::SetDirectProviders(TowerBase* tower, AbilitySystemComponent* system,

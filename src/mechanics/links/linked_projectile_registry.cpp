@@ -142,6 +142,11 @@ void LinkedProjectileMergeRules::Merge(Contribution& current, const Contribution
     if (current.Kind == DamageOnSheep) current.Magnitude = std::max(1.0f, current.Magnitude - 1);
 }
 
+void LinkedProjectileMergeRules::Strengthen(Contribution& contribution, std::int32_t times) {
+    if (contribution.Kind == BloodIcePillar)
+        contribution.AuxiliaryMagnitude *= static_cast<float>(std::max(1, times));
+}
+
 void LinkedProjectileMergeRules::AddOrMerge(std::vector<Contribution>& providers,
                                             const Contribution& candidate) {
     for (Contribution& current : providers)

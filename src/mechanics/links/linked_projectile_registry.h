@@ -17,6 +17,9 @@ struct LinkedProjectileMergeRules {
     static bool CanMerge(const LinkedProjectileContribution& current,
                          const LinkedProjectileContribution& candidate);
     static void Merge(LinkedProjectileContribution& current, const LinkedProjectileContribution& candidate);
+    // Of a charm that is added that many times. What only the strongest of several charms gives wouldn't grow
+    // by that.
+    static void Strengthen(LinkedProjectileContribution& contribution, std::int32_t times);
 };
 
 // What one tower has for its shots.
