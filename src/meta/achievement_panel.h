@@ -68,6 +68,7 @@ public:
     void OnCreate() override;
     void OnUpdate() override;
 
+    static bool CloseAllOpenPanels() { return CloseAllOf<AchievementPanel>(); }
     // After achievements were granted or cleared from outside.
     void RefreshFromSave();
 

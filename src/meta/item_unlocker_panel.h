@@ -21,6 +21,7 @@ public:
     void Open();
     void Close();
     void Toggle() { IsOpen() ? Close() : Open(); }
+    static bool CloseAllOpenPanels() { return CloseAllOf<ItemUnlockerPanel>(); }
     bool IsOpen() const { return place_.IsOpen(); }
     RectTransform* TooltipAnchor() const { return content ? content->Transform().TryRect() : nullptr; }
 

@@ -51,6 +51,7 @@ public:
     // Not while the game is paused.
     void Open() override;
     void Toggle() { IsOpen() ? Close() : Open(); }
+    static bool CloseAllOpenPanels() { return CloseAllOf<SkinSelectionPanel>(); }
     void ShowPrincessPage() { ShowOwner(SkinSelectionOwner::Princess); }
     void ShowDragonPage() { ShowOwner(SkinSelectionOwner::Dragon); }
     void ShowPreviousPage() { MovePage(-1); }

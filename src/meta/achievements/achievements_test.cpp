@@ -153,7 +153,7 @@ class Wardrobe : public Achievements {
 TEST_F(Wardrobe, ASkinThatIsBoughtIsWornInTheNextRun) {
     StartInCamp(*this);
     PressKey(key::kF1);
-    Find<AchievementPanel>().Close();
+    EXPECT_TRUE(AchievementPanel::CloseAllOpenPanels());
     Run(0.5);
     SkinSelectionPanel& wardrobe = Find<SkinSelectionPanel>();
     wardrobe.Open();

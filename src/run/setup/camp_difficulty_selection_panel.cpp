@@ -161,6 +161,12 @@ void Panel::Cancel() {
     if (const auto cancelled = onCancel_) cancelled();
 }
 
+bool Panel::TryCloseActivePanel() {
+    if (!instance || !instance->root_->IsActiveSelf()) return false;
+    instance->Cancel();
+    return true;
+}
+
 void Panel::RefreshData() {
     confirmButton_->SetInteractable(profile_ != nullptr);
     if (!profile_) return descriptionLabel_->SetText("Difficulty profile missing.");

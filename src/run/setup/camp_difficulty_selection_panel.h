@@ -30,6 +30,7 @@ public:
     void Hide();
     // Only the linear mode can be chosen.
     void SetMode(DifficultyMode mode);
+    static bool TryCloseActivePanel();
 
     void OnDestroy() override;
 

@@ -275,6 +275,13 @@ void TeleportPanel::OnPointerClick(PointerEvent* event) {
         OnCloseClicked();
 }
 
+bool TeleportPanel::TryCloseActivePanel() {
+    if (!instance || !instance->IsActiveAndEnabled()) return false;
+    if (!instance->isOpen_) return instance->closeSequence_.IsActive();
+    instance->OnCloseClicked();
+    return true;
+}
+
 void TeleportPanel::OnCloseClicked() {
     if (!isOpen_) return;
     if (pureModeView_) return AnimateClosePureModeSelection(true);

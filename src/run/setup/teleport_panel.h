@@ -102,6 +102,8 @@ public:
                                     std::function<void()> onCancel = {});
     void Show(Profile profile, Confirmed onConfirm, std::function<void()> onCancel = {});
     bool IsOpen() const { return isOpen_; }
+    // True also while it is closing.
+    static bool TryCloseActivePanel();
     void CloseSilently();
     static void RefreshUnlocksForDebug();
     static void SaveDifficultyPreference(std::int32_t mode, std::int32_t tierIndex);

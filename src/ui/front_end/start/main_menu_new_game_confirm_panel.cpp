@@ -87,6 +87,14 @@ void Panel::Ask(const Question& question, std::function<void()> confirmAction) {
     Show(std::move(confirmAction));
 }
 
+bool Panel::TryHideActivePanel() {
+    const std::vector<Panel*> panels = World::Current().FindAll<Panel>();
+    const auto shown = std::ranges::find_if(panels, &Panel::IsShown);
+    if (shown == panels.end()) return false;
+    (*shown)->Hide();
+    return true;
+}
+
 void Panel::Hide() {
     onConfirm_ = nullptr;
     Close({});

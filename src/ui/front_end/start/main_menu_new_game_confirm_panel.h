@@ -25,6 +25,8 @@ public:
     Ease openEase = Ease::OutBack, closeEase = Ease::InBack;
 
     bool IsShown() const { return place_.IsOpen(); }
+    // False when none is shown.
+    static bool TryHideActivePanel();
     // The action runs once the player has confirmed and the window has closed.
     void Show(std::function<void()> confirmAction);
     // With another question: keys of the table "MainMenu" for its title, its text and the button that

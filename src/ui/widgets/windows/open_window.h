@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/scene/world.h"
 
 #include <functional>
 
@@ -45,5 +46,18 @@ private:
     std::function<void()> onEscape_;
     Manner manner_;
 };
+
+// Closes all open windows of one kind, also where their part of the scene is hidden. False when none was
+// open.
+template <class Window>
+bool CloseAllOf() {
+    bool wasAnyOpen = false;
+    for (Window* window : World::Current().FindAll<Window>(true)) {
+        if (!window->IsOpen()) continue;
+        window->Close();
+        wasAnyOpen = true;
+    }
+    return wasAnyOpen;
+}
 
 }  // namespace game
