@@ -194,6 +194,9 @@ TEST_F(Settlement, ClosesAWindowThatWasOpenAndKeepsItsSlowMotion) {
     PressKey(key::kEscape);
     Run(0.5);
     ASSERT_TRUE(SettingPanel::Find()->IsOpen());
+    // Escape would only fold it.
+    Click(Find("FrameRate/Dropdown"));
+    Run(0.2);
     LevelManager::Instance()->Defeat();
     Run(0.5);
     EXPECT_FALSE(SettingPanel::Find()->IsOpen());

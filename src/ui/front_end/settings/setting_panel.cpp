@@ -132,6 +132,7 @@ void SettingPanel::PlayOpen() {
 }
 
 void SettingPanel::PlayClose() {
+    FoldLists();
     GameplayInputGate::UnlockAll(this);
     SetUsable(false);
     closing_window::LetClicksThrough(*bg, *content);
@@ -165,18 +166,21 @@ void SettingPanel::OnUpdate() {
     // Not in the frame in which the same key has opened it.
     const bool keyClosesHandbook = wasHandbookOpenLastFrame_ && keys->GetKeyDown(EKeyBoardType::HandBook);
     if (keys->GetKeyDown(EKeyBoardType::Escape)) {
-        if (!OpenWindow::CloseLast()) ToggleSettings();
+        // A list that is unfolded closes first, and a key that is being chosen can't be this one.
+        if (!IsRebindingKey() && !FoldLists() && !OpenWindow::CloseLast()) ToggleSettings();
     } else if (keyClosesHandbook) {
         CloseHandbook();
     }
 }
 
-// A list that is unfolded closes first, and a key that is being chosen can't be this one.
-void SettingPanel::OnEscape() {
-    if (IsRebindingKey()) return;
-    for (Dropdown* list : Object().GetAllBelow<Dropdown>())
-        if (list->IsExpanded()) return list->Hide();
-    ToggleSettings();
+bool SettingPanel::FoldLists() {
+    bool isAny = false;
+    for (Dropdown* list : Object().GetAllBelow<Dropdown>()) {
+        if (!list->IsExpanded()) continue;
+        list->Hide();
+        isAny = true;
+    }
+    return isAny;
 }
 
 bool SettingPanel::IsRebindingKey() const {

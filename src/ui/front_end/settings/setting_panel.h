@@ -78,9 +78,10 @@ private:
     bool IsRebindingKey() const;
     bool IsHandbookOpen();
     void CloseHandbook();
-    void OnEscape();
+    // False when none was unfolded.
+    bool FoldLists();
 
-    OpenWindow place_{[this] { OnEscape(); }};
+    OpenWindow place_{[this] { Close(); }};
     bool wasHandbookOpenLastFrame_ = false;
     EnsurePanelType currentEnsurePanelType_ = EnsurePanelType::BackToMenu;
     Tween scaleTween_;
