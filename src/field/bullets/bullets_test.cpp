@@ -138,7 +138,7 @@ TEST_F(Bullets, EveryRuleRunsWithItsContentAndComesToAnEnd) {
     StartWith();
     const LogCapture log;
     for (const Rule type : std::span(kEvery<Rule>).first(static_cast<std::size_t>(Rule::Count))) {
-        SCOPED_TRACE(static_cast<int>(type));
+        SCOPED_TRACE(EnumeratorName(type));
         const Ref<EnemyBase> enemies[] = {Dummy({-3, kLane}), Dummy({-3, kLane + 0.8f})};
         ShootWith({.Type = type,
                    .Radius = 1.5f,

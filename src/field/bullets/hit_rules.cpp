@@ -1,5 +1,6 @@
 #include "field/bullets/hit_rules.h"
 
+#include "engine/base/enumerators.h"
 #include "field/entities/tower_base.h"
 
 namespace game {
@@ -13,10 +14,11 @@ std::vector<HitRule> RowsByType() {
     for (const auto part : {HitRule::OfDamage(), HitRule::OfAreas(), HitRule::OfField()})
         rows.insert(rows.end(), part.begin(), part.end());
     std::ranges::sort(rows, {}, &HitRule::type);
-    bool isComplete = rows.size() == static_cast<std::size_t>(ProjectileHitRuleType::Count);
-    for (std::size_t i = 0; i < rows.size(); ++i)
-        isComplete &= rows[i].type == static_cast<ProjectileHitRuleType>(i);
-    if (!isComplete) ThrowInvalidOperation("A type of hit rule has no row, or two.");
+    for (std::size_t i = 0; i < static_cast<std::size_t>(ProjectileHitRuleType::Count); ++i) {
+        const auto type = static_cast<ProjectileHitRuleType>(i);
+        if (std::ranges::count(rows, type, &HitRule::type) != 1)
+            ThrowInvalidOperation(Format("The hit rule {0} has no row, or two.", EnumeratorName(type)));
+    }
     return rows;
 }
 

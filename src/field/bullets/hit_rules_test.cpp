@@ -2,6 +2,7 @@
 #include "combat/ability_system/component/ability_system_component.h"
 #include "combat/session/combat_session.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/enumerators.h"
 #include "engine/base/log.h"
 #include "field/bullets/shooting_range_fixture.h"
 #include "mechanics/towers/sheep_runtime_service.h"
@@ -180,7 +181,7 @@ EnemyBase& HitRules::FireAtNewDummy(const StagedRow& row, bool meetsCondition) {
 
 TEST_F(HitRules, EachStagedRuleChangesItsHit) {
     for (const StagedRow& row : StagedRows()) {
-        SCOPED_TRACE(static_cast<int>(row.rule.Type));
+        SCOPED_TRACE(EnumeratorName(row.rule.Type));
         if (row.condition) {
             EXPECT_EQ(Lost(FireAtNewDummy(row, false)), row.shot.CriHitRate > 0 ? 2 * kDamage : kDamage);
         }
@@ -276,7 +277,7 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
 TEST_F(HitRules, EachSpawningRuleReachesTheNeighbourAndNobodyElse) {
     const LogCapture log;
     for (const SpawningRow& row : SpawningRows()) {
-        SCOPED_TRACE(static_cast<int>(row.rule.Type));
+        SCOPED_TRACE(EnumeratorName(row.rule.Type));
         ClearRange();
         EnemyBase &hit = Dummy(), &neighbour = Dummy({0, 1}), &far = Dummy({4, 1});
         if (row.prepare) row.prepare(hit);
@@ -478,7 +479,9 @@ TEST_F(HitRules, NoKindIsLeftOutOfTheTables) {
         BlightedManaSettlement};
     for (const StagedRow& row : StagedRows()) tried.insert(row.rule.Type);
     for (const SpawningRow& row : SpawningRows()) tried.insert(row.rule.Type);
-    EXPECT_EQ(tried.size(), static_cast<std::size_t>(Count));
+    for (const ProjectileHitRuleType type : kEvery<ProjectileHitRuleType>)
+        EXPECT_TRUE(type == Count || tried.contains(type))
+            << EnumeratorName(type) << " has no row in this file";
 }
 
 }  // namespace

@@ -2,13 +2,17 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/enemy_tag.h"
+#include "combat/content/definitions/content_catalog.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_item.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
+#include "engine/base/text.h"
 #include "engine/content/assets.h"
+#include "engine/language/language.h"
 #include "engine/storage/files.h"
+#include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
@@ -57,6 +61,37 @@ TEST(CatalogueProofs, NoTraitAndNoCoatingIsWithoutOne) {
     for (const Ref<GeneDataSO>& gene : LoadAll<GeneDataSO>("SO/Genes"))
         EXPECT_TRUE(std::ranges::count(gene->Tags, EItemTag::Coating) == 0 || IsProvedElsewhere(gene->ID))
             << gene->ID;
+}
+
+// How docs/catalogue.md begins the line of a tower or gene, and the recipe in it.
+template <class Record>
+std::pair<std::string, std::string> LineOf(const Record& record, std::string_view name) {
+    std::vector<std::string> tags;
+    for (const EItemTag tag : record.Tags) tags.push_back(EnumName(tag));
+    const auto rank = static_cast<EItemRarity>(record.RankLevel);
+    return {Format("|{0}|{1}|{2}|{3}|", record.ID, name, Join(tags, ", "),
+                   rank == EItemRarity::Unique ? "Unique" : std::to_string(static_cast<int>(rank) + 1)),
+            Join(record.CombFormula, " + ")};
+}
+
+TEST(CatalogueProofs, ThePageTellsOfEachUnitWhatItsRecordSays) {
+    const std::vector<std::string> lines = Split(ReadTextFile("docs/catalogue.md"), "\n");
+    Language english(&GameContent());
+    english.Select(english.FindLocale("en"));
+    for (const std::string_view id : CombatContentDefinitionCatalog::AllContentIds()) {
+        const std::string path(id);
+        const Ref<TowerDataSO> tower = Load<TowerDataSO>("SO/Towers/" + path);
+        const Ref<GeneDataSO> gene = Load<GeneDataSO>("SO/Genes/" + path);
+        // The dragons are no items, and obstacles have no line.
+        if ((!tower && !gene) || id == BaseRegister::StandardTowerId || id == BaseRegister::MiniTowerId)
+            continue;
+        const std::string_view name = english.Find(tower ? "Tower" : "Prop", path + "_Name").text;
+        const auto [begin, recipe] = tower ? LineOf(*tower, name) : LineOf(*gene, name);
+        const auto line =
+            std::ranges::find_if(lines, [&](const std::string& text) { return text.starts_with(begin); });
+        ASSERT_NE(line, lines.end()) << "docs/catalogue.md has no line that begins with " << begin;
+        EXPECT_NE(line->find(recipe), line->npos) << *line << " lacks the recipe " << recipe;
+    }
 }
 
 class CatalogueItems : public PlayFixture {

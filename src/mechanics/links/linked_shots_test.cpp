@@ -395,7 +395,7 @@ TEST_F(LinkedShots, EachRuleOfAGeneIsOnTheShotUntilTheGeneIsLifted) {
     ASSERT_GE(seeds.FruitCount(), 5);
 
     for (const auto& [kind, shot] : LinkedRows()) {
-        SCOPED_TRACE(Format("kind {0}", static_cast<int>(kind)));
+        SCOPED_TRACE(EnumeratorName(kind));
         Provide(gene, RuleOf(kind));
         SetDown(gene);
         EXPECT_EQ(Shot(), shot);
@@ -407,7 +407,7 @@ TEST_F(LinkedShots, EachRuleOfAGeneIsOnTheShotUntilTheGeneIsLifted) {
 TEST_F(LinkedShots, EachRuleOfATowerIsOnItsShotAndGrowsWithItsTagEffect) {
     SpikeHostCommands::Apply(&gun->Object(), 2);
     for (const auto& [kind, plain, tagged] : OwnRows()) {
-        SCOPED_TRACE(Format("kind {0}", static_cast<int>(kind)));
+        SCOPED_TRACE(EnumeratorName(kind));
         GiveOwnRule(RuleOf(kind));
         EXPECT_EQ(Shot(), plain);
         GiveOwnRule(RuleOf(kind), kTag);
@@ -444,11 +444,8 @@ TEST(LinkedShotRows, CoverEveryKind) {
     std::set<Kind> covered{Kind::ManaGeneLifeSteal, Kind::ManaGeneBounce};
     for (const LinkedRow& row : LinkedRows()) covered.insert(row.kind);
     for (const OwnRow& row : OwnRows()) covered.insert(row.kind);
-    for (const Kind kind : kEvery<Kind>) {
-        EXPECT_TRUE(covered.contains(kind)) << EnumName(kind);
-        EXPECT_TRUE(IsDefinedEnum(kind))
-            << "Those who write content can't read the name of kind " << static_cast<int>(kind);
-    }
+    for (const Kind kind : kEvery<Kind>)
+        EXPECT_TRUE(covered.contains(kind)) << EnumeratorName(kind) << " has no row in this file";
 }
 
 TEST_F(LinkedShots, ChancesOfNoughtNeverComeTrue) {

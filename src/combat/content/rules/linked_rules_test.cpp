@@ -2,6 +2,7 @@
 #include "catalog/records/gene_data.h"
 #include "catalog/records/tower_data.h"
 #include "combat/content/rules/link_effect_targets.h"
+#include "combat/content/rules/linked_rule_tables.h"
 #include "combat/content/rules/projectile_status_specs.h"
 #include "combat/content/rules/sheep_projectile_rules.h"
 #include "combat/content/rules/spike_contributions.h"
@@ -151,6 +152,15 @@ TEST(LinkedRuleSets, GiveTwoRulesAndNoMore) {
     EXPECT_EQ(one.Get(0).kind, LinkedProjectileRuleKind::Wound);
     EXPECT_EQ(one.Get(1).kind, LinkedProjectileRuleKind::Poison);
     EXPECT_THROW(one.Get(2), Error);
+}
+
+TEST(RuleMeanings, TellOfEveryNumberThatARowReads) {
+    for (const auto* table : {&LinkedProjectileRules(), &DirectTowerProjectileRules()})
+        for (const MechanismRow* row : table->Rows())
+            for (const MechanismRead& read : row->reads) {
+                const std::string told = table->Describe(*row, read);
+                EXPECT_EQ(told.find("rule_meanings.cpp"), told.npos) << *row->ids.begin() << ", " << told;
+            }
 }
 
 }  // namespace

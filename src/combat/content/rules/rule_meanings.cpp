@@ -1,7 +1,8 @@
 // What the fields of each kind of rule are, in words for those who write content.
 
 #include "combat/content/rules/linked_rule_tables.h"
-#include "engine/registry/type_info.h"
+#include "engine/base/enumerators.h"
+#include "engine/base/format.h"
 
 namespace game {
 namespace {
@@ -105,6 +106,7 @@ constexpr Meanings kMeanings[] = {
     {.kind = K::VoidMatterExplosionOnFirstHit, .magnitude = kRadius, .auxiliaryMagnitude = kShare},
     {.kind = K::PyroExplosionOnFirstHit, .magnitude = kRadius, .auxiliaryMagnitude = kShare},
     {.kind = K::PlaceSeedOnFirstHit, .magnitude = kChance, .count = "seeds"},
+    {.kind = K::PlaceSeedOnFinalHit, .count = "seeds"},
     {.kind = K::ExplosionPercentModifiers,
      .magnitude = kBonus,
      .auxiliaryMagnitude = "radius bonus in percent"},
@@ -267,7 +269,8 @@ const char* TryFindMeaning(K kind, std::string_view field) {
 std::string DescribeRule(const LinkedProjectileRuleSet& rules, const MechanismRead& read) {
     const K kind = read.part == "second" ? rules.second.kind : rules.first.kind;
     const char* meaning = TryFindMeaning(kind, read.field);
-    return WordsOf(EnumName(kind)) + ": " + (meaning ? meaning : WordsOf(read.field));
+    return WordsOf(EnumeratorName(kind)) + ": " +
+           (meaning ? meaning : Format("rule_meanings.cpp doesn't tell what '{0}' is", read.field));
 }
 
 }  // namespace game
