@@ -13,6 +13,7 @@
 #include "engine/base/test_mode.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/player_controller.h"
@@ -48,6 +49,7 @@
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
+#include "ui/settlement/settlement_panel.h"
 #include "ui/widgets/messages/message_pip_panel.h"
 
 #include <gmock/gmock.h>
@@ -838,6 +840,31 @@ TEST_F(Checkpoint, AFullDiskOrAReadOnlyFolderIsToldAndLosesNothing) {
         EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), crystals);
         EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), crystals);
     }
+}
+
+// The first run teaches the game, so its defeat leads to the title.
+TEST_F(Checkpoint, ARunThatIsLostAfterTheDiskWasFullStaysLost) {
+    StartAtFirstShop(*this);
+    {
+        LogCapture log;
+        WithFullDisk([&] {
+            StartFight(*this);
+            WinFight(*this);
+            PlayToNextShop(*this);
+            WaitForShop(*this);
+        });
+    }
+    StartFight(*this);
+    Level().Defeat();
+    WaitForState(*this, LevelState::Settlement);
+    Run(1);
+    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+    Run(0.5);
+    Click(*Find<SettlementPanel>().returnButton);
+    WaitForScene(*this, TransitionManager::Instance()->menuIndex);
+    EXPECT_FALSE(Saves().CheckCanContinue());
+    Quit();
+    EXPECT_FALSE(FileExists(RunFile()));
 }
 
 // The question that asks before a run is left promises this shop.

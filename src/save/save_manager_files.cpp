@@ -274,6 +274,8 @@ bool SaveManager::TrySettleAutoSave(const SaveFileWrapper& envelope) {
 }
 
 void SaveManager::DeleteAutoSave() {
+    // Nobody goes on with it from memory either.
+    isRunFileBehind_ = false;
     TryReadEnvelope(kAutoSave);
     if (lastReadResult_ == Result::TagMismatch || lastReadResult_ == Result::FutureVersion)
         ThrowInvalidOperation("不能删除其他标记或未来版本的对局。");
