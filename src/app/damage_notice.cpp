@@ -25,8 +25,8 @@ namespace {
 
 constexpr Color kBackground{0.14f, 0.1f, 0.19f, 1}, kTitle{1, 0.85f, 0.54f, 1}, kText{0.93f, 0.9f, 0.97f, 1},
     kButton{0.36f, 0.27f, 0.5f, 1};
-// What fits. The log has them all.
-constexpr std::size_t kMostLines = 8;
+// What fits above the buttons, with two lines each. The log has them all.
+constexpr std::size_t kMostLines = 6;
 constexpr std::size_t kLongestLine = 160;
 
 // The tables of texts may be what is damaged.

@@ -13,6 +13,7 @@
 #include "engine/content/assets.h"
 #include "engine/content/content_faults.h"
 #include "engine/content/content_list.h"
+#include "engine/language/language.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/ui/text/label.h"
 #include "run/loop/level_manager.h"
@@ -258,6 +259,24 @@ TEST_F(DamagedFiles, AMissingTableOfTextsKeepsNobodyFromPlaying) {
         Mend(file);
         EXPECT_EQ(ReadSaves(), saves) << table;
     }
+}
+
+// The list of what the game came with knows nothing of a language that a player has added or changed.
+TEST_F(DamagedFiles, ATextThatIsFirstAskedForInARunDoesNotEndIt) {
+    const FilePath file = copy_ / "Localization/zh-Hans/Tower.json";
+    WriteFile(file, R"({"T_Pistol_Name": 5})");
+    SetContentFolders({copy_, "build/assets"});
+    ForgetLoadedAssets();
+    CompareWithList(GameContent(), list_);
+    Start();
+    WaitForShop(*this);
+    LogCapture log;
+    Language& language = Language::Shared();
+    language.Select(language.FindLocale("zh-Hans"));
+    Run(0.5);
+    EXPECT_FALSE(ContentFaults().empty());
+    EXPECT_FALSE(World().FindFirst<DamageNotice>());
+    EXPECT_EQ(LevelManager::CurrentState(), LevelState::Shop);
 }
 
 class DamagedFilesMetInPlay : public DamagedFiles, public ::testing::WithParamInterface<int> {};

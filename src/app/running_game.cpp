@@ -84,7 +84,9 @@ void RunningGame::Step(double seconds) {
         MakeWorld();
         LoadScenes();
     }
-    if (MustTell()) Tell();
+    // A text that is first asked for in the middle of a run, as when the language changes, isn't worth the
+    // run.
+    if (!notice_ && !IsContentWhole()) Tell();
 }
 
 }  // namespace game
