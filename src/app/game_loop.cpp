@@ -23,8 +23,6 @@ namespace {
 
 constexpr double kHeadlessFrame = 1.0 / 60;
 constexpr int kIconFrame = 20;
-// Beside the program: see tools/setup/contents.
-constexpr const char* kContentList = "content.list";
 
 // A picture needs a graphics context, a headless run alone doesn't.
 bool NeedsPictures(const StartOptions& options) {
@@ -113,9 +111,7 @@ int RunGame(const StartOptions& options) {
     }
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open(), SoundOutput::TryOpen);
 
-    std::error_code failure;
-    CompareWithList(GameContent(),
-                    std::filesystem::read_symlink("/proc/self/exe", failure).parent_path() / kContentList);
+    if (!options.contentList.empty()) CompareWithList(GameContent(), options.contentList);
     const bool isFine = Play(*window, device.get(), options);
     // What the scenes set as they were unloaded is written too.
     Preferences::Shared().Flush();

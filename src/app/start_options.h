@@ -17,6 +17,7 @@ struct StartOptions {
     std::optional<std::uint32_t> seed;
     std::string screenshot;
     std::string dataFolder;
+    std::string contentList;
     int width = 1280, height = 720;
     bool failsOnError = false;
     bool isVerbose = false;

@@ -4,7 +4,9 @@
 #include "engine/base/log.h"
 #include "engine/content/content_faults.h"
 #include "engine/content/content_folder_changes.h"
+#include "engine/content/content_name.h"
 
+#include <algorithm>
 #include <system_error>
 
 namespace engine {
@@ -33,6 +35,12 @@ std::vector<FilePath> FindContentFolders(const FilePath& program, const FilePath
     throw Error(ErrorKind::DirectoryNotFound, "The game's content is in none of these folders: " + looked);
 }
 
+bool IsContentName(const FilePath& inside) {
+    const bool isHidden =
+        std::ranges::any_of(inside, [](const FilePath& part) { return part.native().starts_with('.'); });
+    return !isHidden && inside.has_extension();
+}
+
 ContentFiles::ContentFiles(const std::vector<FilePath>& folders) {
     for (const FilePath& folder : folders) AddFolder(folder);
 }
@@ -44,9 +52,8 @@ void ContentFiles::AddFolder(const FilePath& folder) {
         if (failure) break;
         if (!at->is_regular_file(failure)) continue;
         const FilePath inside = at->path().lexically_relative(folder);
-        std::string extension = inside.extension().string();
-        if (extension.empty()) continue;
-        extension.erase(0, 1);
+        if (!IsContentName(inside)) continue;
+        const std::string extension = inside.extension().string().substr(1);
         std::string path = FilePath(inside).replace_extension().generic_string();
         files_[path].try_emplace(extension, ContentFile{path, extension, at->path()});
     }

@@ -6,6 +6,7 @@
 #include "engine/base/text.h"
 #include "engine/content/content_check.h"
 #include "engine/content/content_faults.h"
+#include "engine/content/content_name.h"
 
 #include <map>
 
@@ -23,9 +24,12 @@ Sums ReadList(const FilePath& list) {
     for (const std::string& line : Split(ReadTextFile(list), "\n")) {
         const std::size_t tab = line.find('\t');
         const std::vector<std::string> words = Split(line.substr(0, tab), " ");
-        if (tab == line.npos || words.size() != 3 || line.compare(tab + 1, kFolder.size(), kFolder) != 0)
+        // Links and other projects within this one have other modes.
+        if (tab == line.npos || words.size() != 3 || !words[0].starts_with("100") ||
+            line.compare(tab + 1, kFolder.size(), kFolder) != 0)
             continue;
-        sums[line.substr(tab + 1 + kFolder.size())] = words[1];
+        const std::string name = line.substr(tab + 1 + kFolder.size());
+        if (IsContentName(name)) sums[name] = words[1];
     }
     return sums;
 }

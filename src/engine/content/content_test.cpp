@@ -365,7 +365,15 @@ TEST_F(ContentTest, AgainstTheListOnlyWhatIsMissingOrUnreadableIsAFault) {
     Write("Localization/en/A.json", "{");
     EXPECT_TRUE(compare().starts_with("Localization/en/A.json: ")) << compare();
     EXPECT_TRUE(IsContentWhole());
-    DeleteFile(list);
+    Write("Localization/en/A.json", "{}");
+    // No game reads these, whoever put them there.
+    for (const char* name : {".vscode/settings.json", "SO/._Cake.json"})
+        Write(name, "// What an editor keeps");
+    std::string more = ReadTextFile(list);
+    for (const char* name : {"100644 0 0\tcontent/README", "100644 0 0\tcontent/SO/.gitignore",
+                             "100644 0 0\tcontent/.vscode/tasks.json", "160000 0 0\tcontent/Mods.v2"})
+        more += std::string(name) + "\n";
+    WriteFile(list, more);
     EXPECT_EQ(compare(), "");
 }
 
