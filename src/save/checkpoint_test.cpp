@@ -842,6 +842,25 @@ TEST_F(Checkpoint, AFullDiskOrAReadOnlyFolderIsToldAndLosesNothing) {
     }
 }
 
+TEST_F(Checkpoint, ANewGamePaysForWhatTheRunEarnedWhileTheDiskWasFull) {
+    StartInCamp(*this);
+    SetOut(*this, {});
+    WaitForShop(*this);
+    LogCapture log;
+    WithFullDisk([&] {
+        StartFight(*this);
+        CurrencyManager::Instance()->GetCurrency(20);
+        WinFight(*this);
+        PlayToNextShop(*this);
+        WaitForShop(*this);
+        ChangeScene(*this, TransitionManager::Instance()->menuIndex);
+        WaitForMenu(*this);
+    });
+    ASSERT_TRUE(Saves().TryPrepareNewGame());
+    EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 20);
+    EXPECT_FALSE(FileExists(RunFile()));
+}
+
 // The first run teaches the game, so its defeat leads to the title.
 TEST_F(Checkpoint, ARunThatIsLostAfterTheDiskWasFullStaysLost) {
     StartAtFirstShop(*this);

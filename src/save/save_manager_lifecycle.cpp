@@ -58,6 +58,8 @@ bool SaveManager::TryPrepareNewGame() {
 }
 
 bool SaveManager::TrySettleAndDeleteAutoSave() {
+    // A full disk may have room again for what the run has earned since.
+    if (isRunFileBehind_) SaveAutoSave();
     try {
         // A run that can't go on is paid for all the same, but somebody may yet be able to mend its file.
         const FilePath path = SaveFilePolicy::GetPath("autosave");
