@@ -88,11 +88,12 @@ void TeleportPanel::BindReferences() {
 }
 
 void TeleportPanel::AttachHints() {
-    const auto attach = [this](Button* button, std::function<std::string()> hint, float offsetX = 0,
+    const auto attach = [this](Button* button, std::function<std::string()> hint, Vector2 offset = {},
                                bool alignsTail = false) {
         if (!button) return;
         button->Object().GetOrAdd<TeleportEntryCostBubble>().Initialize(
-            [this, hint = std::move(hint)] { return ShowsHints() ? hint() : ""; }, offsetX, 0, alignsTail);
+            [this, hint = std::move(hint)] { return ShowsHints() ? hint() : ""; }, offset.x, offset.y,
+            alignsTail);
     };
     attach(confirmButton_.Get(), [this] { return entryCostHint_; });
     attach(
@@ -102,7 +103,8 @@ void TeleportPanel::AttachHints() {
                 return TeleportUILocalization::Get("DifficultyUnlockNextHint", "通关该难度后解锁下一难度");
             return HasNewDifficulty() ? TeleportUILocalization::Get("DifficultyNewHint", "") : std::string();
         },
-        -10, true);
+        // High enough to leave the name of the difficulty readable.
+        {-10, 15}, true);
     newDifficultyMark_ = MakeNewMark(difficultyNextButton_.Get(), {0, 0});
     for (std::size_t index = 0; index < modeButtons_.size(); ++index) {
         ModeButton& mode = modeButtons_[index];
