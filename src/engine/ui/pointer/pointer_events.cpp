@@ -319,6 +319,8 @@ void PointerEvents::Drag(Pointer& pointer) {
     if (!event.isDragging) {
         if (Distance(event.position, event.pressPosition) < DragThreshold(event)) return;
         event.isDragging = true;
+        // It isn't the first half of a double click: what has come here since was scrolled under the finger.
+        pointer.lastPress = kNowhere;
         Send<BeginDragHandler>(pointer.draggable, &event);
         // Whoever is scrolled or carried by another is no more pressed.
         if (event.pressed && event.pressed != pointer.draggable) {

@@ -192,6 +192,19 @@ TEST_F(ScrollTest, FollowsTheFingerThatBeganLastWhenTwoTakeTurns) {
     touch(2, End, 60);
 }
 
+// Each of them brings another button under the finger.
+TEST_F(ScrollTest, FollowsQuickSwipesThatBeginOnItsButtons) {
+    for (float y = 0; y < 400; y += 40) AddImage(content_, "Row", {0, y, 100, 40}).Object().Add<Button>();
+    scroll_.hasInertia = false;
+    for (int swipe = 1; swipe <= 4; ++swipe) {
+        MoveTo({50, 10});
+        Press();
+        MoveTo({50, 60});
+        Release();
+        EXPECT_FLOAT_EQ(Top(), 100 + 50 * static_cast<float>(swipe));
+    }
+}
+
 TEST_F(ScrollTest, ScrollbarAndViewFollowEachOther) {
     SceneObject& track = AddImage(view_, "Bar", {100, 0, 10, 100}).Object();
     SceneObject& handle = AddImage(track, "Handle", {0, 0, 10, 0}).Object();
