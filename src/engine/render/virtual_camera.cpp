@@ -51,7 +51,8 @@ Vector2 Confiner::Confine(Vector2 center, float halfHeight, float aspect) const 
 void VirtualCamera::OnLiveChanged(bool isLive) {
     std::vector<VirtualCamera*>& live = World().Module<Shots>().live;
     std::erase(live, this);
-    if (isLive) live.push_back(this);
+    if (!isLive) return;
+    live.push_back(this);
     isPreviousValid_ = false;
 }
 

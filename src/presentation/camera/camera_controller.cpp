@@ -111,10 +111,12 @@ void CameraController::SwitchToStandbyCamera() {
 }
 
 void CameraController::SwitchToCombatCamera() {
-    if (auto* framing = combatCamera ? combatCamera->TryGet<FightFraming>() : nullptr)
-        framing->SetEnabled(true);
     SwitchToCamera(combatCamera.Get());
     ApplyFixedPerspectiveSetting();
+    if (auto* framing = combatCamera ? combatCamera->TryGet<FightFraming>() : nullptr) {
+        framing->SetEnabled(true);
+        framing->Refit();
+    }
 }
 
 void CameraController::SwitchToLootFocusCamera(Vector3 /*posA*/, Vector3 /*posB*/) {

@@ -192,6 +192,33 @@ TEST_F(CameraRig, AFightBeyondTheEdgeOfThePictureIsShown) {
     EXPECT_NEAR(Distance(Eye(), rest), 0, 0.05f);
 }
 
+// The next shot takes over from wherever the picture is, also in the middle of a way.
+TEST_F(CameraRig, AFightThatEndsLeavesThePictureToTheChestsWithoutAJump) {
+    for (const bool isOnItsWay : {false, true}) {
+        SCOPED_TRACE(isOnItsWay);
+        StartOnOpenBoard(*this);
+        const TowerBase& wall = PutTower(*this, "T_SapphireWall", {6, 7});
+        // Farther off, the picture of a late fight rests on the board, and she may stand far from its middle.
+        LevelManager::Instance()->SetRound(isOnItsWay ? 0 : 8);
+        StartQuietFight(*this);
+        Find<PlayerController>().TeleportTo({-7, 0});
+        Run(3);
+        const Vector2 rest = Eye();
+        if (isOnItsWay) {
+            PutDummy(*this, wall.Transform().Position().XY() + Vector2{0, 3.5f});
+            Run(0.6);
+            ASSERT_GT(Eye().y, rest.y + 0.3f);
+        }
+        LevelManager::Instance()->CombatWaveClear();
+        for (int frame = 0; frame < 60; ++frame) {
+            const Vector2 before = Eye();
+            Step();
+            EXPECT_LT(Distance(Eye(), before), 0.25f) << frame;
+            EXPECT_GT(Eye().x, rest.x - 0.2f) << frame;
+        }
+    }
+}
+
 TEST_F(CameraRig, OfAFightOnBothSidesTheBossIsShownAndInLaterRoundsAll) {
     for (const int round : {1, 12}) {
         SCOPED_TRACE(round);

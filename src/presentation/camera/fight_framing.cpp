@@ -106,16 +106,22 @@ void FightFraming::OnUpdate() {
     Point(Clock().Delta());
 }
 
-void FightFraming::Release() {
+void FightFraming::Forget() {
     place_.reset();
     shift_ = velocity_ = {};
     untilLook_ = 0;
+}
+
+void FightFraming::Release() {
+    Forget();
     auto& shot = Get<VirtualCamera>();
     shot.followOffset = {};
     shot.damping = damping_;
 }
 
 void FightFraming::Point(float seconds) {
+    // While another shot takes over, what this one shows stays where it is.
+    if (!Get<VirtualCamera>().IsLive()) return Forget();
     const PlayerController* princess = PlayerController::MainPlayer();
     const Camera* camera = CameraController::GameplayCamera();
     if (!princess || !camera || LevelManager::CurrentState() != LevelState::Combat ||

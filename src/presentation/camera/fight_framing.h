@@ -32,7 +32,7 @@ public:
     // For so long it stays where nobody is left.
     float lingerSeconds = 2;
 
-    // After the screen or the shot's height has changed.
+    // When a fight begins, or the screen or the shot's height has changed.
     void Refit() { Point(0); }
 
     void OnCreate() override;
@@ -49,6 +49,7 @@ private:
         Vector2 freeMiddle;
     };
 
+    void Forget();
     // Gives the shot back as it was.
     void Release();
     void Point(float seconds);
