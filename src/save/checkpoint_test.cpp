@@ -53,9 +53,7 @@
 #include "ui/widgets/messages/message_pip_panel.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
 #include <sys/fsuid.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 namespace game {
@@ -776,16 +774,7 @@ TEST_F(Checkpoint, WithTheLargestNumberAnywhereTheRunGoesOnOrIsRefused) {
 }
 
 void WithFullDisk(FunctionRef<void()> work) {
-    rlimit limit{};
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small{.rlim_cur = 100, .rlim_max = limit.rlim_max};
-    const auto handler = signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    const ScopeExit freed([&] {
-        setrlimit(RLIMIT_FSIZE, &limit);
-        signal(SIGXFSZ, handler);
-    });
-    work();
+    WithRoomFor(100, work);
 }
 
 void WithReadOnlyFolder(FunctionRef<void()> work) {

@@ -8,6 +8,7 @@
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "testing/play_fixture.h"
+#include "testing/play_profile.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 
 #include <gmock/gmock.h>
@@ -116,6 +117,31 @@ TEST_F(Profile, ADamagedSaveGivesWayToItsNewestGoodBackup) {
     EXPECT_EQ(Stored().CurrencyBalance(), 7);
     EXPECT_EQ(ReadTextFile(MainSave().string() + ".damaged1"), R"({"header":{"forma)");
     EXPECT_NE(TryFind("SaveTroubleNotice/Message"), nullptr);
+}
+
+// A new profile would be short enough for what is left of the disk, and would take the backups along.
+TEST_F(Profile, ADamagedOrVanishedSaveWaitsUntilTheDiskHasRoomForItsBackup) {
+    for (const bool isDamaged : {true, false}) {
+        SetBalance(7);
+        ASSERT_TRUE(Saves().SetTeleportUnlocksForDebug(1, 1));
+        SaveManager::BackupMainSaveBeforeRun();
+        Quit();
+        const std::size_t length = ReadTextFile(MainSave()).size();
+        isDamaged ? Damage(MainSave()) : DeleteFile(MainSave());
+        LogCapture log;
+        WithRoomFor(length - 1, [&] {
+            Restart();
+            EXPECT_FALSE(Saves().IsMainSaveLost());
+            EXPECT_EQ(Saves().FindFileOutOfReach(), "mainsave");
+            EXPECT_FALSE(Saves().TryPrepareNewGame());
+            EXPECT_FALSE(Saves().TrySetTutorialCompleted(true));
+            EXPECT_TRUE(ListFiles(MainSave().parent_path(), "*.damaged*").empty());
+        });
+        EXPECT_TRUE(Saves().TryPrepareNewGame());
+        EXPECT_EQ(Stored().CurrencyBalance(), 7);
+        for (const FileInfo& aside : ListFiles(MainSave().parent_path(), "*.damaged*"))
+            DeleteFile(MainSave().parent_path() / aside.name);
+    }
 }
 
 // A cloud folder or a virus scanner may take one file and leave the others.

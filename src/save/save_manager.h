@@ -84,7 +84,7 @@ public:
     SaveReadResult LastReadResult() const { return lastReadResult_; }
     std::optional<SaveFileWrapper> TryReadEnvelope(std::string_view name);
     // Null when the file can't be read; a missing one reads as a fresh profile. A damaged one is set aside
-    // for its newest good backup.
+    // for its newest good backup, and counts as out of reach while that can't be put in its place.
     std::shared_ptr<const MainProgressData> TryReadMainSaveSnapshot();
     bool LoadMainProgress();
     bool HasMainSave();
@@ -257,7 +257,9 @@ private:
     };
 
     std::shared_ptr<const MainProgressData> ReadMainSave();
-    bool TryFallBackToBackup();
+    // The newest one.
+    static std::optional<FilePath> FindGoodBackup();
+    bool TryFallBackTo(const FilePath& backup);
     void RequireReplaceable(std::string_view name, bool allowProfileReset);
     Routine ReturnToMenuAfterProfileReset();
     void SettleRunEntries(std::string_view savedRunId);

@@ -115,7 +115,13 @@ std::shared_ptr<const MainProgressData> SaveManager::TryReadMainSaveSnapshot() {
     auto snapshot = ReadMainSave();
     // A profile whose file alone has vanished isn't a new one.
     const bool isLost = snapshot ? mainSaveWasMissing_ : lastReadResult_ == Result::Corrupt;
-    return isLost && TryFallBackToBackup() ? ReadMainSave() : snapshot;
+    const std::optional<FilePath> backup = isLost ? FindGoodBackup() : std::nullopt;
+    if (!backup) return snapshot;
+    if (TryFallBackTo(*backup)) return ReadMainSave();
+    // As on a full disk. A new profile is small enough to fit there, and would end the backups.
+    mainSaveWasMissing_ = false;
+    lastReadResult_ = Result::ReadFailed;
+    return nullptr;
 }
 
 std::shared_ptr<const MainProgressData> SaveManager::ReadMainSave() {
@@ -149,24 +155,31 @@ std::shared_ptr<const MainProgressData> SaveManager::ReadMainSave() {
     }
 }
 
-bool SaveManager::TryFallBackToBackup() {
+std::optional<FilePath> SaveManager::FindGoodBackup() {
+    const auto backups = SaveFileStore::ListBackups(SaveFilePolicy::GetPath(kMainSave));
+    const auto found = std::ranges::find_if(backups, IsGoodMainSave);
+    return found == backups.end() ? std::nullopt : std::optional(*found);
+}
+
+bool SaveManager::TryFallBackTo(const FilePath& backup) {
+    const FilePath path = SaveFilePolicy::GetPath(kMainSave);
+    // The damaged file is copied aside and then replaced, so that no moment is without a main save.
+    FilePath aside;
     try {
-        const FilePath path = SaveFilePolicy::GetPath(kMainSave);
-        for (const FilePath& backup : SaveFileStore::ListBackups(path)) {
-            if (!IsGoodMainSave(backup)) continue;
-            // The damaged file is copied aside and then replaced, so that no moment is without a main save.
-            const std::string aside =
-                FileExists(path) ? SaveFileStore::CopyDamagedAside(path).filename().string() : "";
-            SaveFileStore::Write(path, ReadTextFile(backup), kWarn);
-            GameLog::LogWarning("主存档损坏或丢失，已从备份恢复：" + backup.filename().string() +
-                                (aside.empty() ? "。" : "，损坏的文件保留为 " + aside + "。"));
-            SaveTroubles::Occurred.RaiseLogged(SaveTrouble::BackupWasUsed);
-            return true;
-        }
+        if (FileExists(path)) aside = SaveFileStore::CopyDamagedAside(path);
+        SaveFileStore::Write(path, ReadTextFile(backup), kWarn);
+        GameLog::LogWarning(
+            "主存档损坏或丢失，已从备份恢复：" + backup.filename().string() +
+            (aside.empty() ? "。" : "，损坏的文件保留为 " + aside.filename().string() + "。"));
+        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::BackupWasUsed);
+        return true;
     } catch (const Error& failure) {
         GameLog::LogError("主存档备份恢复失败：" + failure.Message());
+        // Or each try would leave another copy on a disk that is full already.
+        std::error_code ignored;
+        std::filesystem::remove(aside, ignored);
+        return false;
     }
-    return false;
 }
 
 bool SaveManager::LoadMainProgress() {
@@ -190,8 +203,7 @@ std::string_view SaveManager::FindFileOutOfReach() {
 }
 
 bool SaveManager::HasGoodBackup() {
-    return std::ranges::any_of(SaveFileStore::ListBackups(SaveFilePolicy::GetPath(kMainSave)),
-                               IsGoodMainSave);
+    return FindGoodBackup().has_value();
 }
 
 bool SaveManager::TryGoOnWithout(std::string_view name) {

@@ -9,6 +9,7 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "engine/base/holds.h"
 #include "engine/base/json.h"
+#include "engine/base/scope_exit.h"
 #include "engine/scene/world.h"
 #include "engine/storage/preferences.h"
 #include "field/entities/gene_base.h"
@@ -31,6 +32,9 @@
 #include "skills/skill_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_run.h"
+
+#include <signal.h>
+#include <sys/resource.h>
 
 namespace game {
 namespace {
@@ -255,6 +259,19 @@ Subscription PutPrincessBackAt(Vector2 place) {
     return CheckpointStageRunner::StageEnded.Subscribe([place](std::string_view stage) {
         if (stage == "PublishResourcesAndNotifications") PlayerController::MainPlayer()->TeleportTo(place);
     });
+}
+
+void WithRoomFor(std::size_t bytes, FunctionRef<void()> work) {
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{.rlim_cur = bytes, .rlim_max = limit.rlim_max};
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const ScopeExit freed([&] {
+        setrlimit(RLIMIT_FSIZE, &limit);
+        signal(SIGXFSZ, handler);
+    });
+    work();
 }
 
 void ContinueFromTitle(GameDriver& game) {

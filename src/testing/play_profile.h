@@ -27,6 +27,8 @@ void SetOut(GameDriver& game, const RunChoice& choice);
 // A continued run begins with her beside the dragon, where she may touch a chest. While this lasts, she
 // begins here instead.
 Subscription PutPrincessBackAt(Vector2 place);
+// As on a disk that is nearly full: no file can be written that is longer.
+void WithRoomFor(std::size_t bytes, FunctionRef<void()> work);
 // From the title's menu, until the run is back.
 void ContinueFromTitle(GameDriver& game);
 
