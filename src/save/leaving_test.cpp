@@ -10,8 +10,10 @@
 #include "economy/shop_slot.h"
 #include "engine/base/json.h"
 #include "engine/base/log.h"
+#include "engine/render/light.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/maps/day_night_transition.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
 #include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
@@ -259,6 +261,8 @@ TEST_F(Leaving, AVictoryIsSafeBeforeItsWindowIsLeftAndSoAreItsCrystals) {
     CurrencyManager::Instance()->SetCurrency(60);
     WinFight(*this);
     WaitForState(*this, LevelState::Settlement);
+    const auto light = [this] { return Find<DayNightTransition>().dayLightList.front()->color; };
+    const Color night = light();
     Quit();
     StartAtTitle(*this);
     EXPECT_EQ(stored(), 60);
@@ -266,7 +270,8 @@ TEST_F(Leaving, AVictoryIsSafeBeforeItsWindowIsLeftAndSoAreItsCrystals) {
     ContinueFromTitle(*this);
     WaitForState(*this, LevelState::Loot);
     EXPECT_TRUE(LevelManager::Instance()->IsEndlessMode());
-    Run(1);
+    Run(2);
+    EXPECT_EQ(light(), night);
     PlayToNextShop(*this);
     WaitForShop(*this);
     EXPECT_EQ(LevelManager::Instance()->Round(), 12);

@@ -398,7 +398,6 @@ private:
         waves.SetSpawnPosition(saved_.LootPosition());
         if (DayNightTransition* sky = DayNightTransition::TryGetExisting(); sky && round)
             sky->SwitchDayNight(!round->Night());
-        owner_.pendingLootCheckpoint_ = saved_;
     }
 
     void RestoreLevelState() {
@@ -407,12 +406,11 @@ private:
         if (!TryParseEnum(saved_.CurrentLevelState(), state)) return;
         if (ShopController* shop = ShopController::TryGetExisting(); shop && state != LevelState::Shop)
             shop->ExitShop();
-        if (state == LevelState::Settlement)
-            return RequiredInScene(level_.WaveManager(), "WaveManager")
-                .SetSpawnPosition(saved_.LootPosition());
+        if (state == LevelState::Loot || state == LevelState::Settlement) PrepareLoot();
+        if (state == LevelState::Settlement) return;
         if (level_.State() != state) {
             GameLog::LogInfo("[SaveManager] 恢复状态 -> " + saved_.CurrentLevelState());
-            if (state == LevelState::Loot) PrepareLoot();
+            if (state == LevelState::Loot) owner_.pendingLootCheckpoint_ = saved_;
             level_.SwitchState(state);
         }
         if (InRunEventManager* rescues = InRunEventManager::TryGetExisting();
