@@ -199,6 +199,9 @@ void SettlementPanel::FillRankCards(bool isVictory) {
         card->SetStats(stat.Damage, stat.KillCount);
         card->ShowMsvpIcon(place > 0 || !config ? nullptr : isVictory ? config->MvpIcon : config->SvpIcon);
     }
+    float reach = 0;
+    for (auto card = rankDisplays_.rbegin(); card != rankDisplays_.rend(); ++card)
+        if (*card && (*card)->Object().IsActiveSelf()) reach = (*card)->RaiseAbove(reach);
 }
 
 void SettlementPanel::SetUpActionButtons(bool isVictory) {

@@ -167,6 +167,15 @@ void SettlementRankDisplay::SetupDisplay(const Ref<Sprite>& sprite, Vector2Int c
     }
 }
 
+float SettlementRankDisplay::RaiseAbove(float reachOfWorse) {
+    RectTransform& podium = Transform().MakeRect();
+    if (!podiumHeight_) podiumHeight_ = podium.Size().y;
+    const float unit = contentRect ? contentRect->Transform().MakeRect().Size().y : 0;
+    const float reach = std::max(unit, reachOfWorse);
+    podium.SetHeight(*podiumHeight_ + reach - unit);
+    return reach;
+}
+
 void SettlementRankDisplay::SetStats(std::int64_t damage, std::int32_t kills) {
     targetDamage_ = damage;
     targetKills_ = kills;

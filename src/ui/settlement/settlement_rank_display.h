@@ -39,6 +39,9 @@ public:
     // A key that no record knows leaves the card blank.
     void Initialize(const std::string& entityId);
     void SetupDisplay(const Ref<Sprite>& sprite, Vector2Int cells);
+    // A flat unit gets a higher podium, so that it doesn't stand below a tall one on a worse place. Takes how
+    // far such a one reaches above its podium's usual height, and gives how far this one does.
+    float RaiseAbove(float reachOfWorse);
     // Both numbers show 0 until the entrance counts them up.
     void SetStats(std::int64_t damage, std::int32_t kills);
     // None hides the badge.
@@ -70,6 +73,7 @@ private:
     Vector2 restingPosition_, trophyRestingPosition_;
     bool knowsRestingPlaces_ = false;
     std::optional<Vector2> badgePlace_;
+    std::optional<float> podiumHeight_;
     Tween badgeSwing_, badgeBounce_;
 };
 

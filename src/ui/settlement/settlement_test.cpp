@@ -181,6 +181,28 @@ TEST_F(Settlement, TheBadgeTouchesNoOtherUnitHoweverWideTheyAre) {
     }
 }
 
+TEST_F(Settlement, TheBetterPlaceStandsHigherHoweverFlatItsUnitIs) {
+    std::vector<std::string> ids{"T_Gatling", "T_Pistol", "T_SniperGun"};
+    std::ranges::sort(ids);
+    do {
+        SCOPED_TRACE(ids[0] + ", " + ids[1] + ", " + ids[2]);
+        BeginRun();
+        for (int place = 0; place < 3; ++place) Deal(ids[place], 300 - place, 1);
+        LevelManager::Instance()->Defeat();
+        ASSERT_TRUE(RunUntil([&] { return Panel().IsEntering(); }));
+        Click(Aim::OnScreen({640, 360}));
+        Run(3);
+        const auto cornersOf = [&](const char* part) {
+            return Find(part).Transform().MakeRect().WorldCorners();
+        };
+        const auto gold = cornersOf("Gold/Stand/Cup"), silver = cornersOf("Silver/Stand/Cup"),
+                   bronze = cornersOf("Bronze/Stand/Cup");
+        EXPECT_GT(gold[0].y, silver[0].y);
+        EXPECT_GT(silver[0].y, bronze[0].y);
+        EXPECT_LT(gold[1].y, cornersOf("Content/Ribbon")[0].y);
+    } while (std::ranges::next_permutation(ids).found);
+}
+
 TEST_F(Settlement, AnEmptyPodiumSaysWhy) {
     BeginRun();
     LevelManager::Instance()->Defeat();
