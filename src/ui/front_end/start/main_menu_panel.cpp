@@ -8,6 +8,7 @@
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "save/save_manager.h"
 #include "save/save_troubles.h"
@@ -85,16 +86,31 @@ void MainMenuPanel::UpdateContinueEntry() {
         LocalizationKit::SetLocalization(startButtonText.Get(), "MainMenu", hasSave ? "StartNew" : "Start");
     if (!mainMenuStartButtonCanvasGroup) return;
     mainMenuStartButtonCanvasGroup->SetInteractable(true);
-    Button* start = mainMenuStartButtonCanvasGroup->TryGet<Button>();
-    if (!start) return;
-    if (firstButtonLook && !hasSave) {
-        start->Get<Image>().SetSprite(firstButtonLook->Get<Image>().Sprite());
-        return start->SetSprites(firstButtonLook->Get<Button>().Sprites());
+    if (mainMenuStartButtonCanvasGroup->TryGet<Button>()) DressStartButton(!hasSave);
+}
+
+MainMenuPanel::ButtonLook MainMenuPanel::LookOf(const SceneObject& button) {
+    const Label* text = button.TryGetBelow<Label>(true);
+    return {button.Get<Image>().Sprite(), button.Get<Button>().Sprites(),
+            button.Transform().TryRect()->Size().y, text ? text->Size() : 0};
+}
+
+// A run may turn up while the title is shown, so it must find back to its own look.
+void MainMenuPanel::DressStartButton(bool isFirst) {
+    SceneObject& button = mainMenuStartButtonCanvasGroup->Object();
+    if (!plainStartLook_) {
+        plainStartLook_ = LookOf(button);
+        // It doesn't turn grey while the column moves.
+        plainStartLook_->sprites.disabled = startButtonEnabledSprite;
     }
-    // It doesn't turn grey while the column moves.
-    LookSprites looks = start->Sprites();
-    looks.disabled = startButtonEnabledSprite;
-    start->SetSprites(looks);
+    const ButtonLook look = isFirst && firstButtonLook ? LookOf(*firstButtonLook) : *plainStartLook_;
+    button.Get<Image>().SetSprite(look.picture);
+    button.Get<Button>().SetSprites(look.sprites);
+    button.Transform().TryRect()->SetHeight(look.height);
+    if (Label* text = button.TryGetBelow<Label>(true)) {
+        text->SetAutoSizeRange(text->Style().minSize, look.letterSize);
+        text->SetSize(look.letterSize);
+    }
 }
 
 // The trouble may pass. Each look comes after twice as long as the one before: a bad sector keeps the game

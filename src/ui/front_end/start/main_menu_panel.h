@@ -5,6 +5,7 @@
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
+#include "engine/ui/widgets/selectable.h"
 
 namespace engine {
 class CanvasGroup;
@@ -74,7 +75,14 @@ public:
     void OnDestroy() override { currentSequence_.Kill(); }
 
 private:
+    struct ButtonLook {
+        Ref<Sprite> picture;
+        LookSprites sprites;
+        float height = 0, letterSize = 0;
+    };
+    static ButtonLook LookOf(const SceneObject& button);
     void UpdateContinueEntry();
+    void DressStartButton(bool isFirst);
     void LookAgainLater(std::string_view fileOutOfReach);
     void Begin(PanelState state);
     void Rest(PanelState state);
@@ -83,6 +91,8 @@ private:
 
     Tween currentSequence_;
     PanelState currentState_ = PanelState::Hidden;
+    // While there is a run to continue.
+    std::optional<ButtonLook> plainStartLook_;
     bool positionsCached_ = false;
     // While a save can't be read now: when to look again, and how long that was.
     double nextLook_ = 0, secondsToNextLook_ = 0;

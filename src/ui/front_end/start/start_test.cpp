@@ -1,8 +1,12 @@
 #include "engine/base/log.h"
 #include "engine/platform/platform.h"
+#include "engine/render/sprite.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/storage/preferences.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/format/save_file_policy.h"
@@ -56,6 +60,17 @@ struct SlowAccounts final : AccountService {
 class GameStart : public PlayFixture {
 protected:
     static TransitionManager& Scenes() { return *TransitionManager::Instance(); }
+    // The first of the column, and only that.
+    void ExpectTheFirstButtonToStandOut() {
+        const SceneObject* first = TryFind("Entries/Continue");
+        if (!first) first = &Find("Entries/Start");
+        for (const Button* button : Find("Entries").GetAllBelow<Button>()) {
+            const bool isFirst = &button->Object() == first;
+            EXPECT_EQ(button->Get<Image>().Sprite()->Name(), isFirst ? "HotButton" : "Button")
+                << button->Name();
+            EXPECT_EQ(button->Transform().TryRect()->Size().y, isFirst ? 112 : 88) << button->Name();
+        }
+    }
     bool IsMenuShown() { return Find<MainMenuPanel>().CurrentState() == MainMenuPanel::PanelState::Shown; }
 
     SlowAccounts& StartAtConsent() {
@@ -143,6 +158,7 @@ TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     StartAtTitle(*this);
     // Nobody who has a camp should think that it begins anew.
     EXPECT_EQ(Find("Entries/Start").TryGetBelow<Label>()->Text(), "Play");
+    ExpectTheFirstButtonToStandOut();
     SavePicture("start_with_camp");
     Click(Find("Entries/Start"));
     WaitForScene(*this, Scenes().campIndex);
@@ -152,6 +168,7 @@ TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     ChangeScene(*this, Scenes().menuIndex);
     WaitForMenu(*this);
     ASSERT_NE(TryFind("Entries/Continue"), nullptr);
+    ExpectTheFirstButtonToStandOut();
     SavePicture("start_continue");
 
     Click(Find("Entries/Start"));
@@ -272,8 +289,10 @@ TEST_F(BadSector, UnderTheRunIsToldAndContinueComesBack) {
         WaitForMenu(*this);
         EXPECT_THAT(Notice(), HasSubstr("Your last run is there"));
         EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
+        ExpectTheFirstButtonToStandOut();
     }
     ASSERT_TRUE(RunUntil([&] { return TryFind("Entries/Continue") != nullptr; }, 20));
+    ExpectTheFirstButtonToStandOut();
     Run(1);
     Quit();
 
