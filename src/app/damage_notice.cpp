@@ -4,10 +4,12 @@
 #include "core/language/localization_kit.h"
 #include "engine/base/format.h"
 #include "engine/base/log.h"
+#include "engine/content/assets.h"
 #include "engine/content/content_faults.h"
 #include "engine/input/input.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
+#include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas.h"
@@ -23,8 +25,9 @@ REGISTER_TYPE(DamageNotice);
 
 namespace {
 
-constexpr Color kBackground{0.14f, 0.1f, 0.19f, 1}, kTitle{1, 0.85f, 0.54f, 1}, kText{0.93f, 0.9f, 0.97f, 1},
-    kButton{0.36f, 0.27f, 0.5f, 1};
+constexpr Color kBackground{0.106f, 0.075f, 0.133f, 1}, kTitle{1, 0.85f, 0.54f, 1},
+    kText{1, 0.973f, 0.906f, 1};
+constexpr Vector2 kButton{416, 96};
 // What fits above the buttons, with two lines each. The log has them all.
 constexpr std::size_t kMostLines = 6;
 constexpr std::size_t kLongestLine = 160;
@@ -50,13 +53,30 @@ Label& AddText(SceneObject& parent, const char* name, Vector2 position, Vector2 
     });
 }
 
-Button& AddButton(SceneObject& parent, const char* name, Vector2 position, std::string_view text) {
-    SceneObject& object = AddRect(parent, name, position, {360, 90});
-    object.Add<Image>([](Image& image) { image.SetColor(kButton); });
-    AddText(object, "Text", {}, {340, 80},
-            {.size = 40, .horizontal = HorizontalAlign::Center, .vertical = VerticalAlign::Middle}, kText,
-            text);
-    return object.Add<Button>();
+// The pictures are no part of what is compared. Where one is missing, a plain surface stands in.
+Image& AddPlate(SceneObject& parent, const char* name, Vector2 position, Vector2 size,
+                std::string_view sprite) {
+    return AddRect(parent, name, position, size).Add<Image>([&](Image& image) {
+        image.SetKind(ImageKind::Sliced);
+        image.SetSprite(Load<Sprite>(Format("Sprites/UI/{0}", sprite)));
+    });
+}
+
+Button& AddButton(SceneObject& parent, const char* name, float x, std::string_view sprite,
+                  std::string_view text) {
+    SceneObject& object = AddPlate(parent, name, {x, -350}, kButton, sprite).Object();
+    AddText(object, "Text", {0, 3}, kButton - Vector2{32, 16},
+            {.size = 36,
+             .isBold = true,
+             .horizontal = HorizontalAlign::Center,
+             .vertical = VerticalAlign::Middle},
+            kText, text);
+    return object.Add<Button>([&](Button& button) {
+        button.SetTransition(LookTransition::SpriteSwap);
+        button.SetSprites({.highlighted = Load<Sprite>(Format("Sprites/UI/{0}Highlighted", sprite)),
+                           .pressed = Load<Sprite>(Format("Sprites/UI/{0}Pressed", sprite)),
+                           .pressedShift = {0, -3}});
+    });
 }
 
 std::string Lines() {
@@ -91,31 +111,39 @@ DamageNotice& DamageNotice::Show(engine::World& world) {
     interface.Add<HitTester>();
 
     const bool canPlay = IsContentWhole();
-    TextStyle style{
-        .size = 64, .horizontal = HorizontalAlign::Center, .vertical = VerticalAlign::Middle, .wraps = true};
-    AddText(interface, "Title", {0, 400}, {1700, 100}, style, kTitle,
-            TextOf("DamagedTitle", "The game's own files aren't whole"));
-    style.size = 34;
-    AddText(interface, "Advice", {0, 280}, {1600, 140}, style, kText,
-            canPlay
-                ? TextOf("DamagedLooksText",
-                         "They hold texts, so you can play without them.\nPut these files in "
-                         "the game's folder \"content\" right, or get them anew.")
-                : TextOf("DamagedText",
-                         "Your progress is safe: the game doesn't touch it until they are mended.\nPut these "
-                         "files in its folder \"content\" right, or get them anew, and start again."));
-    style.size = 28;
+    AddPlate(interface, "Panel", {0, 20}, {1720, 960}, "Panel");
+    AddPlate(interface, "List", {0, 20}, {1600, 500}, "PanelSunken");
+    TextStyle style{.size = 48,
+                    .isBold = true,
+                    .horizontal = HorizontalAlign::Center,
+                    .vertical = VerticalAlign::Middle,
+                    .wraps = true};
+    AddText(interface, "Title", {0, 432}, {1600, 80}, style, kTitle,
+            TextOf("DamagedTitle", "Some of the game's files are damaged"));
+    style.size = 30;
+    style.isBold = false;
+    AddText(
+        interface, "Advice", {0, 336}, {1600, 110}, style, kText,
+        canPlay
+            ? TextOf("DamagedLooksText",
+                     "Only words are missing, so you can still play.\nMend these files in the game's "
+                     "folder \"content\", or download the game again.")
+            : TextOf("DamagedText",
+                     "Your progress is safe: the game doesn't touch it until they are mended.\nMend these "
+                     "files in the game's folder \"content\", or download the game again."));
+    style.size = 24;
     style.horizontal = HorizontalAlign::Left;
     style.vertical = VerticalAlign::Top;
     // What is wrong with a file may quote what looks like markup.
     style.hasMarkup = false;
-    AddText(interface, "Files", {0, -20}, {1600, 440}, style, kText, Lines());
+    AddText(interface, "Files", {0, 20}, {1540, 456}, style, kText, Lines());
 
     DamageNotice& notice = interface.Add<DamageNotice>();
-    AddButton(interface, "Quit", {canPlay ? 220.0f : 0, -400}, TextOf("Quit", "Quit"))
+    AddButton(interface, "Quit", canPlay ? -232.0f : 0, canPlay ? "Button" : "HotButton",
+              TextOf("Quit", "Quit"))
         .clicked.listeners.Add(&notice, [&world] { world.Quit(); });
     if (canPlay)
-        AddButton(interface, "Play", {-220, -400}, TextOf("Start", "Play"))
+        AddButton(interface, "Play", 232, "HotButton", TextOf("Start", "Play"))
             .clicked.listeners.Add(&notice, [&notice] { notice.wantsToPlay_ = true; });
     return notice;
 }
