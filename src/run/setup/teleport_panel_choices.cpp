@@ -5,8 +5,10 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/text.h"
+#include "engine/content/assets.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/records.h"
+#include "engine/render/material.h"
 #include "engine/render/sprite.h"
 #include "engine/storage/preferences.h"
 #include "engine/ui/graphics/image.h"
@@ -29,7 +31,8 @@ using Option = TeleportPanel::Option;
 constexpr float PAGE_TURN_DURATION = 0.2f, MODE_SELECT_DURATION = 0.18f;
 constexpr float kChosenModeScale = 1.04f, kLockedLabelX = 22.5f;
 constexpr std::int32_t kLastDescribedTier = 15;
-constexpr Color kInk{0, 0, 0, 1}, kLockedInk{0.45f, 0.45f, 0.45f, 1}, kLockedPlate{0.82f, 0.82f, 0.82f, 1};
+constexpr Color kCream{1, 0.973f, 0.906f, 1}, kInk{0, 0, 0, 1}, kLockedInk{0.45f, 0.45f, 0.45f, 1},
+    kLockedPlate{0.82f, 0.82f, 0.82f, 1};
 
 // The plain text is shown when there is no key.
 void SetOptionText(Label* label, const std::string& key, TextArguments arguments = {},
@@ -59,6 +62,12 @@ void SetShown(SceneObject* part, bool isShown) {
 template <class T>
 void SetShown(const Ref<T>& part, bool isShown) {
     if (part) part->Object().SetActive(isShown);
+}
+
+// Dark on the gold of the chosen land, and light with an outline elsewhere.
+void InkName(Label& name, bool isOnGold) {
+    name.SetColor(isOnGold ? kInk : kCream);
+    name.SetMaterial(isOnGold ? nullptr : Load<Material>("Materials/TextOutlined"));
 }
 
 template <class T>
@@ -246,7 +255,9 @@ void TeleportPanel::RefreshSceneCards() {
         card.Get<TeleportSceneCardHover>().SetSelected(index == currentSceneIndex_);
         const bool isOpen = index && IsUnlocked(sceneOptions_[*index]);
         // A tick would promise that the run can begin there.
-        SetShown(card.FindChild("SelectionMark"), index == currentSceneIndex_ && isOpen);
+        const bool isTicked = index == currentSceneIndex_ && isOpen;
+        for (const char* part : {"SelectionMark", "ChosenCard"}) SetShown(card.FindChild(part), isTicked);
+        if (SceneObject* name = card.FindChild("Name")) InkName(name->Get<Label>(), isTicked);
         SetShown(card.FindChild("Locked"), index && !isOpen);
     }
 }
