@@ -86,6 +86,16 @@ TEST_F(Settings, EscapeClosesOneThingAtATime) {
     EXPECT_FALSE(GameplayInputGate::IsLocked());
 }
 
+TEST_F(Settings, AFingerMayTouchTheCloseButtonBesideItsPicture) {
+    StartAtFirstShop(*this);
+    Escape();
+    // Of 1280 pixels, each of which is one and a half units wide.
+    constexpr float kPixelsAside = 40 / 1.5f;
+    Tap(Aim::OnScreen(Aim(Find("Settings/Content/Close")).Pixel(World()) - Vector2{kPixelsAside, 0}));
+    Run(0.5);
+    EXPECT_FALSE(Panel().IsOpen());
+}
+
 TEST_F(Settings, KeysDontPressTheButtonThatLiesBeneathThem) {
     StartAtTitle(*this);
     Press("OpenSettings");
