@@ -140,6 +140,17 @@ TEST_F(Camp, AnAltarNamesTheTokenThatItsWeaponWaitsFor) {
                 ::testing::HasSubstr("Blood Token"));
 }
 
+TEST_F(Camp, EveryAltarsCardHasRoomForItsWords) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartInCamp(*this, {.language = language});
+        for (const char* weapon : {"Laser", "Bow"}) Forge(weapon);
+        for (const WeaponStand* altar : WeaponStand::GetOrderedStands()) {
+            StandAt(*altar);
+            EXPECT_EQ(DescribeTextFaults(*this), "") << altar->weaponName;
+        }
+    }
+}
+
 // Whoever looks for her at once does so in vain.
 TEST_F(Camp, ABrokenAltarSaysThatItsRestorerComesOnlyAfterSomeRuns) {
     const auto words = [this] {

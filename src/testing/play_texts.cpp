@@ -4,9 +4,14 @@
 #include "engine/language/language.h"
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/graphics/masks.h"
 #include "engine/ui/text/label.h"
+#include "engine/window/screen.h"
 
 #include <algorithm>
 
@@ -36,6 +41,30 @@ bool HasEnglishWord(std::string_view text) {
     return false;
 }
 
+// Of a screen of 1920 × 1080, on which the interface is laid out.
+constexpr float kLeastSize = 22, kTolerance = 5;
+
+Rect ScreenBox(const RectTransform& place, const Rect& part) {
+    Camera* camera = CameraOf(place.Owner());
+    const Vector2 corners[] = {
+        WorldToScreen(camera, place.Owner().PointToWorld(Vector3{part.x, part.y, 0})),
+        WorldToScreen(camera, place.Owner().PointToWorld(Vector3{part.XMax(), part.YMax(), 0}))};
+    const Vector2 least{std::min(corners[0].x, corners[1].x), std::min(corners[0].y, corners[1].y)},
+        most{std::max(corners[0].x, corners[1].x), std::max(corners[0].y, corners[1].y)};
+    return {least.x, least.y, most.x - least.x, most.y - least.y};
+}
+
+bool ReachesOutOf(const Rect& room, const Rect& box, float tolerance) {
+    return box.x < room.x - tolerance || box.y < room.y - tolerance || box.XMax() > room.XMax() + tolerance ||
+           box.YMax() > room.YMax() + tolerance;
+}
+
+bool IsCutByMask(const SceneObject& object) {
+    for (const SceneObject* above = object.Parent(); above; above = above->Parent())
+        if (above->TryGet<RectMask>() || above->TryGet<ImageMask>()) return true;
+    return false;
+}
+
 bool IsFadedOut(const Label& label) {
     for (const SceneObject* object = &label.Object(); object; object = object->Parent())
         if (const auto* group = object->TryGet<CanvasGroup>(); group && group->Alpha() == 0) return true;
@@ -52,6 +81,34 @@ std::string DescribeFaults(const std::vector<Label*>& labels) {
             isChinese ? HasEnglishWord(text) : HasIdeograph(text) && text != kOwnNameOfChinese;
         if (isForeign || text.find_first_of("_{}") != std::string::npos)
             faults += Format("{0}/{1}: {2}\n", label->Object().Parent()->Name(), label->Name(), text);
+    }
+    return faults;
+}
+
+std::string DescribeCramped(World& world) {
+    const Vector2 screen = world.Module<Screen>().Size();
+    const float unit = std::min(screen.x / 1920, screen.y / 1080);
+    std::string faults;
+    for (Label* label : world.FindAll<Label>()) {
+        const engine::Canvas* canvas = label->Object().TryGetAbove<engine::Canvas>();
+        // In the world a text is as large as the camera makes it.
+        if (!label->IsActiveAndEnabled() || IsFadedOut(*label) || !canvas ||
+            canvas->Root().Mode() == CanvasMode::World)
+            continue;
+        const TextLayout& layout = label->Layout();
+        if (layout.Quads().empty()) continue;
+        const Rect place = label->Rect().LocalRect(), drawn = layout.DrawnBounds();
+        const Rect letters =
+            ScreenBox(label->Rect(), {place.x + drawn.x, place.y + drawn.y, drawn.width, drawn.height});
+        const Rect room = ScreenBox(label->Rect(), place);
+        const float size = layout.FontSize() * room.height / std::max(place.height, 1.0f) / unit;
+        const auto tell = [&](const char* fault) {
+            faults += Format("{0}, {1}: {2}\n", label->Object().Path(), fault, PlainText(label->Text()));
+        };
+        if (size < kLeastSize - 0.5f) tell(Format("size {0:F1}", size).c_str());
+        if (ReachesOutOf(room, letters, kTolerance * unit)) tell("out of its place");
+        if (!IsCutByMask(label->Object()) && ReachesOutOf({0, 0, screen.x, screen.y}, letters, 1))
+            tell("off the screen");
     }
     return faults;
 }
@@ -80,7 +137,7 @@ std::string DescribeTextFaults(const SceneObject& root) {
 }
 
 std::string DescribeTextFaults(GameDriver& game) {
-    return DescribeFaults(game.World().FindAll<Label>());
+    return DescribeFaults(game.World().FindAll<Label>()) + DescribeCramped(game.World());
 }
 
 std::set<std::string> ThingsOnScreen(GameDriver& game) {

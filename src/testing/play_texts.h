@@ -16,7 +16,8 @@ double SecondsToRead(std::string_view text);
 // One line for each active label at or below the object that is in another language than the chosen one, or
 // shows a key or a placeholder. Empty when all is well.
 std::string DescribeTextFaults(const SceneObject& root);
-// The same for all scenes.
+// The same for all scenes, and one line for each text of the interface that reaches out of its place or off
+// the screen, or is smaller than a note may be.
 std::string DescribeTextFaults(GameDriver& game);
 // One line for each text and picture that is shown, with its object. What is said in speech bubbles is left
 // out, since that comes and goes by itself.

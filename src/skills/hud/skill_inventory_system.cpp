@@ -71,7 +71,7 @@ void SkillInventorySystem::FitActivePanel() {
     panel.SetLocalScale(Vector3::One() * scale);
     RectTransform& rect = panel.MakeRect();
     rect.SetAnchoredPosition({rect.AnchoredPosition().x, scale < 1 ? kCompactHeight : kHeight});
-    for (SkillItemUI* slot : activeSkillPanel->GetAllBelow<SkillItemUI>()) slot->RefitTooltip();
+    for (SkillItemUI* slot : activeSkillPanel->GetAllBelow<SkillItemUI>()) slot->Refit();
 }
 
 // ---- the skills of the run

@@ -151,6 +151,7 @@ void SkillItemUI::Show(Content content, std::int32_t stack, std::int32_t rarity)
     if (rarityColorController) rarityColorController->SetRarityByInt(rarity);
     SetStack(stack);
     tooltip->SetActive(false);
+    Refit();
 }
 
 void SkillItemUI::SetStack(std::int32_t stack) {
@@ -412,7 +413,9 @@ void SkillItemUI::KeepSize(SceneObject& panel) const {
         panel.Transform().SetLocalScale(Vector3::One() * (around->Transform().WorldScale().x / slot));
 }
 
-void SkillItemUI::RefitTooltip() {
+void SkillItemUI::Refit() {
+    if (activeTip) KeepSize(*activeTip);
+    if (stackText) KeepSize(*stackText->Object().Parent());
     if (tooltip->IsActive()) ShowTooltip();
 }
 

@@ -87,7 +87,7 @@ public:
     static std::string BuildSkillBondHintText(const SkillBondDataSO& bond);
     void DismissTooltip();
     // After the panel of slots has changed its scale.
-    void RefitTooltip();
+    void Refit();
     // Copies of the tooltip, which the caller owns.
     SceneObject& CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent,
                                           std::int32_t level = 1) const;

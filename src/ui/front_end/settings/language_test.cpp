@@ -1,9 +1,11 @@
 #include "engine/language/language.h"
+#include "camp/rescue/in_run_event_catalog.h"
 #include "core/language/content_variant_localization.h"
 #include "engine/storage/preferences.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/dropdown.h"
 #include "field/entities/tower_stats.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievement_panel.h"
 #include "meta/item_unlocker_panel.h"
 #include "meta/skin_selection_panel.h"
@@ -110,6 +112,17 @@ TEST_F(ChangeOfLanguage, EveryScreenOfTheCampFollows) {
     Escape();
     OpenTeleporter(*this);
     ExpectAllTextsFollow("teleporter");
+}
+
+TEST_F(ChangeOfLanguage, EveryWindowOfTheCampsPeopleFollows) {
+    StartInFullCamp(*this, true, 1000);
+    for (const InRunEventDefinition& event : InRunEventCatalog::All()) {
+        TalkTo(*this, event.NpcId);
+        Find<DialogueManager>().CancelAll();
+        Run(0.5);
+        ExpectAllTextsFollow(event.NpcId);
+        if (GameplayInputGate::IsLocked()) Escape();
+    }
 }
 
 }  // namespace
