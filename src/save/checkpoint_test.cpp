@@ -832,22 +832,27 @@ TEST_F(Checkpoint, AFullDiskOrAReadOnlyFolderIsToldAndLosesNothing) {
 }
 
 TEST_F(Checkpoint, ANewGamePaysForWhatTheRunEarnedWhileTheDiskWasFull) {
-    StartInCamp(*this);
-    SetOut(*this, {});
-    WaitForShop(*this);
-    LogCapture log;
-    WithFullDisk([&] {
-        StartFight(*this);
-        CurrencyManager::Instance()->GetCurrency(20);
-        WinFight(*this);
-        PlayToNextShop(*this);
+    for (const bool isStillShort : {false, true}) {
+        StartInCamp(*this);
+        const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
+        SetOut(*this, {});
         WaitForShop(*this);
-        ChangeScene(*this, TransitionManager::Instance()->menuIndex);
-        WaitForMenu(*this);
-    });
-    ASSERT_TRUE(Saves().TryPrepareNewGame());
-    EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 20);
-    EXPECT_FALSE(FileExists(RunFile()));
+        LogCapture log;
+        // The profile is shorter than a run.
+        WithRoomFor(ReadTextFile(RunFile()).size() / 2, [&] {
+            StartFight(*this);
+            CurrencyManager::Instance()->GetCurrency(20);
+            WinFight(*this);
+            PlayToNextShop(*this);
+            WaitForShop(*this);
+            ChangeScene(*this, TransitionManager::Instance()->menuIndex);
+            WaitForMenu(*this);
+            if (isStillShort) EXPECT_TRUE(Saves().TryPrepareNewGame());
+        });
+        if (!isStillShort) EXPECT_TRUE(Saves().TryPrepareNewGame());
+        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20);
+        EXPECT_FALSE(FileExists(RunFile()));
+    }
 }
 
 // The first run teaches the game, so its defeat leads to the title.

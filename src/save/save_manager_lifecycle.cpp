@@ -58,8 +58,9 @@ bool SaveManager::TryPrepareNewGame() {
 }
 
 bool SaveManager::TrySettleAndDeleteAutoSave() {
-    // A full disk may have room again for what the run has earned since.
-    if (isRunFileBehind_) SaveAutoSave();
+    // Its file lacks what it has earned since the disk was full, which may still have room for the profile
+    // alone.
+    if (isRunFileBehind_ && currentRun_) TrySettleRunCurrency(currentRun_->EarnedCurrency(), false);
     try {
         // A run that can't go on is paid for all the same, but somebody may yet be able to mend its file.
         const FilePath path = SaveFilePolicy::GetPath("autosave");
