@@ -42,8 +42,10 @@ SceneObject* HoverHighlight::FindPart(const SceneObject& element, std::string_vi
 void HoverHighlight::LetOnlyElementTakePointer(const SceneObject& element) {
     const Graphic* own = element.TryGet<Graphic>();
     if (!own) return;
+    // It lies round the whole element, so the pointer never passes from one to the other.
+    const SceneObject* touchArea = element.FindChild("TouchArea");
     for (Graphic* graphic : element.GetAllBelow<Graphic>(true))
-        if (graphic != own) graphic->SetPointerTarget(false);
+        if (graphic != own && &graphic->Object() != touchArea) graphic->SetPointerTarget(false);
 }
 
 bool HoverHighlight::IsPointerStillInside(const Component& element, const PointerEvent* event) {

@@ -86,14 +86,16 @@ TEST_F(Settings, EscapeClosesOneThingAtATime) {
     EXPECT_FALSE(GameplayInputGate::IsLocked());
 }
 
-TEST_F(Settings, AFingerMayTouchTheCloseButtonBesideItsPicture) {
+TEST_F(Settings, AFingerMayTouchASmallButtonBesideItsPicture) {
     StartAtFirstShop(*this);
-    Escape();
     // Of 1280 pixels, each of which is one and a half units wide.
     constexpr float kPixelsAside = 40 / 1.5f;
-    Tap(Aim::OnScreen(Aim(Find("Settings/Content/Close")).Pixel(World()) - Vector2{kPixelsAside, 0}));
-    Run(0.5);
-    EXPECT_FALSE(Panel().IsOpen());
+    for (const char* button : {"SettingsButton", "Settings/Content/Close"}) {
+        const bool wasOpen = Panel().IsOpen();
+        Tap(Aim::OnScreen(Aim(Find(button)).Pixel(World()) - Vector2{0, kPixelsAside}));
+        Run(0.5);
+        EXPECT_NE(Panel().IsOpen(), wasOpen) << button;
+    }
 }
 
 TEST_F(Settings, KeysDontPressTheButtonThatLiesBeneathThem) {
