@@ -8,6 +8,7 @@
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
 #include "core/tables/table_row_parser.h"
+#include "engine/base/holds.h"
 #include "engine/content/content_text.h"
 #include "engine/language/language.h"
 #include "engine/scene/world.h"
@@ -16,6 +17,7 @@
 #include "player/weapon_skill_reward_catalog.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/dragon/dragon_skill_data.h"
+#include "skills/loot/skill_needs.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_texts.h"
 #include "ui/handbook/handbook_texts.h"
@@ -53,6 +55,8 @@ public:
             for (const auto& [id, gene] : GameBlackBoard::GenesSO) CheckGene(*gene);
             for (const auto* records : {&skills.SkillDataDict(), &skills.TokenDataDict()})
                 for (const auto& [id, skill] : *records) CheckSkill(*skill);
+            if (language_.Selected()->code == "en")
+                for (const auto& [id, skill] : skills.SkillDataDict()) CheckNeeds(*skill);
             CheckNames(skills);
             CheckWeaponSkills();
             for (const Ref<SkillBondDataSO>& bond : SkillBondDataCatalog::GetAllSkillBondDatas())
@@ -111,6 +115,28 @@ private:
             Read(table, key, SkillTexts::Description(skill, level));
         }
         for (const std::string& page : HandbookTexts::GetSkillDescriptions(skill)) Read(table, key, page);
+    }
+
+    // A skill that says nothing of what it is about is offered to whom it can't help. Those without a record
+    // come with a weapon.
+    void CheckNeeds(const SkillDataSO& skill) {
+        if (Holds(skill.Needs, ESkillNeed::Anything) || skill.AssetPath().empty()) return;
+        const std::string text = WithoutMarkup(SkillTexts::Description(skill, 1));
+        const auto report = [&](std::string_view field, std::string_view subject) {
+            faults_.push_back(
+                Format("{0}.json: the text speaks of '{1}', and {2} must name it, or 'Needs' Anything",
+                       skill.AssetPath(), subject, field));
+        };
+        for (const ESkillNeed need : SkillNeeds::NamedIn(text))
+            if (!Holds(skill.Needs, need) && !Holds(skill.Brings, need))
+                report("'Needs' or 'Brings'", EnumName(need));
+        const auto checkItem = [&](const std::string& id) {
+            const std::string name = UnitTexts::Name(id);
+            if (skill.NeededItem.empty() && name.find(' ') != name.npos && text.find(name) != text.npos)
+                report("'NeededItem'", id);
+        };
+        for (const auto& [id, tower] : GameBlackBoard::TowersSO) checkItem(id);
+        for (const auto& [id, gene] : GameBlackBoard::GenesSO) checkItem(id);
     }
 
     void CheckWeaponSkills() {

@@ -1,9 +1,13 @@
 #pragma once
 
+#include "core/vocabulary/item_tag.h"
 #include "engine/base/ref.h"
 
 #include <map>
+#include <optional>
+#include <span>
 #include <string>
+#include <vector>
 
 namespace game {
 
@@ -15,14 +19,19 @@ class ShopItemPool;
 class ItemsToBeHad {
 public:
     ItemsToBeHad();
+    // With the tokens that the player owns and those of these families, and no more than the camp has
+    // unlocked.
+    explicit ItemsToBeHad(std::span<const EItemTag> families);
     bool Contain(const std::string& id);
+    bool IsOwned(const std::string& id) const;
 
 private:
-    bool IsOwned(const std::string& id) const;
+    bool IsSold(const std::string& id) const;
     bool CanBeMade(const std::string& id);
 
     const CombinationManager* combinations_;
     const ShopItemPool* pool_;
+    std::optional<std::vector<EItemTag>> families_;
     std::map<std::string, bool> known_;
 };
 

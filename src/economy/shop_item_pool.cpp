@@ -196,12 +196,21 @@ void ShopItemPool::ClearRuntimeRules() {
     runtimeIgnoreTokenRuleSources_.clear();
 }
 
+bool ShopItemPool::IsSellable(const std::string& id) const {
+    return !IsUnsellableByCurrentRules(id) && HasItemTagData(id) && PassesRuntimeItemFilters(id) &&
+           IsItemUnlocked(id);
+}
+
+bool ShopItemPool::Sells(const std::string& id, std::span<const EItemTag> families) const {
+    if (!IsSellable(id)) return false;
+    return !AppliesTokenRule() ||
+           std::ranges::any_of(TryGetItemTag(id)->tags, [&](EItemTag tag) { return Holds(families, tag); });
+}
+
 IdSet ShopItemPool::KeepSellable(std::span<const std::string> ids) const {
     IdSet sellable;
     for (const std::string& id : ids)
-        if (!IsUnsellableByCurrentRules(id) && HasItemTagData(id) && PassesRuntimeItemFilters(id) &&
-            IsItemUnlocked(id))
-            sellable.Add(id);
+        if (IsSellable(id)) sellable.Add(id);
     return sellable;
 }
 

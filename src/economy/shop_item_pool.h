@@ -57,6 +57,8 @@ public:
     IdSet GetAllSellableIDs() const;
     IdSet GetAllSellableTowerIDs() const;
     IdSet GetAllSellableGeneIDs() const;
+    // Whether it may be on offer to who owns the tokens of these families.
+    bool Sells(const std::string& id, std::span<const EItemTag> families) const;
     bool IsUnsellableByCurrentRules(const std::string& id) const;
     bool PassesRuntimeItemFilters(const std::string& id) const;
     bool IsRuntimeUnsellableAllowed(const std::string& id) const;
@@ -107,6 +109,7 @@ public:
 
 private:
     bool AppliesTokenRule() const { return tokenSystemEnabled && !ShouldIgnoreTokenRule(); }
+    bool IsSellable(const std::string& id) const;
     IdSet KeepSellable(std::span<const std::string> ids) const;
     float GetRawWeight(const std::string& id) const;
     void NotifyTokenStateChanged();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/content/entity_data.h"
+#include "core/vocabulary/item_kinds.h"
 #include "core/vocabulary/item_tag.h"
 #include "core/vocabulary/skill_attributes.h"
 
@@ -16,6 +17,11 @@ public:
     bool DebugOnly = false;
     // Also the token tags that it needs before it is offered.
     std::vector<EItemTag> ItemTags;
+    // Where one of these can't be had it does nothing, and isn't offered.
+    std::vector<ESkillNeed> Needs;
+    std::string NeededItem;
+    // What it does for the needs of others.
+    std::vector<ESkillNeed> Brings;
     ESkillType SkillType = ESkillType::Active;
     ESkillCastLimit SkillCastLimit = ESkillCastLimit::Cooldown;
     float SkillCastLimitValue = 0;  // Seconds, or uses in a combat; 0 is no limit.

@@ -10,4 +10,32 @@ enum class EItemRarity : std::int32_t { Rank1, Rank2, Rank3, Rank4, Rank5, Uniqu
 // How an item comes into play. DIABLE hides it, and every recipe that needs or makes it.
 enum class EItemType : std::int32_t { Combination, Sellable, Spawnable, DIABLE };
 
+// What a skill may need: a kind of item, or what items and other skills bring. "Anything" is for a skill
+// whose text speaks of one of these, and which does without.
+enum class ESkillNeed : std::int32_t {
+    Anything,
+    Acid,
+    CommonItem,
+    Connector,
+    Explosion,
+    FixedAsset,
+    Frost,
+    Fruit,
+    Guard,
+    GunInHand,
+    Knockback,
+    Laser,
+    Lava,
+    Mana,
+    Mark,
+    Orbit,
+    Phantom,
+    Poison,
+    Rage,
+    Sheep,
+    Spike,
+    Wall,
+    Wound
+};
+
 }  // namespace game

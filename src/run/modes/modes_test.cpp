@@ -228,11 +228,10 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForWhatItNeverSells) {
     // A bottle and a weight make tempered glass.
     SaveManager::Instance()->DeleteAutoSave();
     StartRun(EGameMode::Pure, {"P_GlassBottle", "P_Weight", "P_ElectronicScale", "P_CoinAmulet",
-                               "P_DiamondCoating", "P_BlackHoleDriver", "P_GlassCoating", "T_SapphireWall"});
+                               "P_DiamondCoating", "P_BlackHoleDriver", "P_GlassCoating", "T_BloodWall"});
     EXPECT_EQ(offered(), all);
 }
 
-// A round draws some ranks only, so of mixed picks the same few would lie there for ever.
 // A pick brings its family's token, though it may be the only one of its kind.
 TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
     struct Row {
@@ -244,9 +243,13 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
         {"P_ShadowMaker", {"S_CommandWhistle", "S_Nest"}, {"S_PuppetStrings", "S_DoubleYolk"}},
         {"T_StdSentry", {"S_CommandWhistle"}, {"S_Nest", "S_SwarmNetwork"}},
         {"P_FocusLens", {"S_Skillet", "S_LaserScalpel", "S_VenetianBlinds"}, {"S_CompoundEye"}},
-        {"T_LaserGun", {"S_VenetianBlinds"}, {"S_Skillet", "S_LaserScalpel"}},
+        {"T_LaserGun", {"S_VenetianBlinds", "S_LaserScalpel"}, {"S_Skillet", "S_Magnifier"}},
         {"P_ManaCoil", {"S_SorceryFragments"}, {"S_MoonTray"}},
-        {"T_MagPolestar", {}, {"S_SorceryFragments"}}};
+        {"T_MagPolestar", {}, {"S_SorceryFragments"}},
+        {"T_PoisonGun", {"S_SpongePad", "S_CobraEye"}, {"S_BioSample", "S_AcidSprayer"}},
+        {"T_LavaGun", {"S_Firework", "S_RocketModel"}, {"S_ScorcheArmor"}},
+        {"T_IceShooter", {"S_Deicer", "S_FrostEye", "S_FrostYoYo"}, {"S_WinterHorn"}},
+        {"T_BloodPistol", {"S_MineralSalts", "S_BloodCollector"}, {"S_BerserkPotion", "S_BloodlustCharm"}}};
     for (const Row& row : rows) {
         SCOPED_TRACE(row.pick);
         StartRun(EGameMode::Pure,
@@ -260,6 +263,18 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
     }
 }
 
+TEST_F(Modes, WhatASkillNeedsCanComeFromAnotherSkill) {
+    StartRun(EGameMode::Pure,
+             {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_BurstRifle", "T_PoisonGun"});
+    const auto isOffered = [] {
+        return SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord("S_SpongePad"));
+    };
+    EXPECT_FALSE(isOffered());
+    GrantSkill(*this, "S_AcidSprayer");
+    EXPECT_TRUE(isOffered());
+}
+
+// A round draws some ranks only, so of mixed picks the same few would lie there for ever.
 TEST_F(Modes, APaidRerollOfAPureShopBringsSomethingElse) {
     const std::vector<std::string> kMixed{"T_Pistol",    "T_DoublePistol",      "T_BurstRifle", "T_SniperGun",
                                           "T_Gatling",   "T_MetalTorrent",      "T_LaserGun",   "P_Scope",

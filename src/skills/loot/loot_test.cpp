@@ -14,6 +14,7 @@
 #include "skills/hud/active_skill_btn.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/loot/skill_chest.h"
+#include "skills/loot/skill_needs.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/loot/skill_selection_system.h"
 #include "skills/loot/skill_spawn_kit.h"
@@ -24,9 +25,11 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -87,6 +90,19 @@ TEST_F(Loot, TheFrostYoYoIsOfferedToWhoHasOrCanBuyWhatKnocksBack) {
             PutUnit(*this, heavy, {1, 4});
         EXPECT_TRUE(isOffered()) << heavy;
     }
+}
+
+// What one needs is on sale with the token that brings the skill itself.
+TEST_F(Loot, AStandardRunOffersEverySkill) {
+    StartAtTitle(*this);
+    UnlockForChoice({}, true);
+    UnlockFamily(EItemTag::Mana, {});  // Its pot is one of the dearest goods.
+    StartOnOpenBoard(*this);
+    GivePrincess(*this, "MagicWand");
+    GrantSkill(*this, "S_HeavyToken");
+    const auto& store = Find<SkillDataManager>();
+    for (const auto& [id, record] : store.SkillDataDict())
+        EXPECT_TRUE(record->DebugOnly || SkillNeeds().AreMetFor(*record)) << id;
 }
 
 TEST_F(Loot, AChestThatIsClickedWhileItSlidesOpensWhenItLiesStill) {

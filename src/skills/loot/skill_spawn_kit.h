@@ -6,6 +6,7 @@
 namespace game {
 
 class ShopItemPool;
+class SkillNeeds;
 
 // Draws what a chest offers. `rarities` holds the chance of rarity 1, then of rarity 2, and so on; a roll
 // above their sum draws nothing, so an offer may come out shorter than asked.
@@ -26,6 +27,9 @@ public:
     // Leaves out those that need a token which the player lacks.
     static SkillDataList FilterByTokenSystem(SkillDataList records);
     static ShopItemPool* GetShopItemPool();
+
+private:
+    static bool Passes(const SkillDataSO* skillData, SkillNeeds& needs);
 };
 
 }  // namespace game

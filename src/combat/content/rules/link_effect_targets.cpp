@@ -11,14 +11,6 @@
 namespace game {
 namespace {
 
-// Its bullets circle it, so nothing makes them bounce or pursue.
-bool SendsBulletsRound(std::string_view towerId) {
-    using enum ManaMechanicKind;
-    constexpr ManaMechanicKind kOrbits[] = {MagFlowGun, MagPolestar, MagVortexCannon, AstralAegis};
-    const auto* mana = ManaMechanicConfiguration::Table().TryFindFixed(towerId);
-    return mana && Holds(kOrbits, mana->kind);
-}
-
 bool Explains(const TowerDataSO& tower, MechanismExplanationType mechanism) {
     return std::ranges::count(tower.MechanismExplanationTypes, mechanism) > 0;
 }
@@ -36,7 +28,7 @@ std::int32_t NarrowKindsOf(const EntityDataSO* record) {
         const bool sendsBullets = shoots && !LinkEffectTargetRules::SendsWaves(tower->ID);
         add(Mask::ShootingTower, shoots);
         add(Mask::BulletTower, sendsBullets);
-        add(Mask::FreeBulletTower, sendsBullets && !SendsBulletsRound(tower->ID));
+        add(Mask::FreeBulletTower, sendsBullets && !LinkEffectTargetRules::SendsBulletsRound(tower->ID));
         add(Mask::RangedTower, isWeapon && tower->AttackRange > 0);
         add(Mask::GuardTower, isWeapon && Explains(*tower, MechanismExplanationType::Guard));
         add(Mask::RareItem, tower->RankLevel > EItemRarity::Rank2);
@@ -70,6 +62,13 @@ bool LinkEffectTargetRules::SendsWaves(std::string_view towerId) {
     constexpr TowerMechanicKind kWaves[] = {ForceWaveAttack, FrozenForceWaveAttack, RevivingGale};
     const auto* mechanic = TowerMechanicConfiguration::Table().TryFindFixed(towerId);
     return mechanic && Holds(kWaves, mechanic->kind);
+}
+
+bool LinkEffectTargetRules::SendsBulletsRound(std::string_view towerId) {
+    using enum ManaMechanicKind;
+    constexpr ManaMechanicKind kOrbits[] = {MagFlowGun, MagPolestar, MagVortexCannon, AstralAegis};
+    const auto* mana = ManaMechanicConfiguration::Table().TryFindFixed(towerId);
+    return mana && Holds(kOrbits, mana->kind);
 }
 
 bool LinkEffectTargetRules::IsConnectorGene(std::string_view contentId) {

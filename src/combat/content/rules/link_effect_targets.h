@@ -13,6 +13,8 @@ struct LinkEffectTargetRules {
     static LinkEffectTargetMask GetTargetMask(const EntityDataSO* record);
     // Guns that strike all round them at once. What helps bullets passes them by.
     static bool SendsWaves(std::string_view towerId);
+    // Guns whose bullets circle them, so nothing makes those bounce or pursue.
+    static bool SendsBulletsRound(std::string_view towerId);
     static bool IsConnectorGene(std::string_view contentId);
     static bool CanApply(const EntityDataSO* source, const EntityDataSO* target);
 };

@@ -1,0 +1,198 @@
+#include "skills/loot/skill_needs.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "combat/content/genes/gene_definition.h"
+#include "combat/content/rules/link_effect_targets.h"
+#include "combat/content/towers/tower_mechanism_definition.h"
+#include "economy/shop_item_pool.h"
+#include "economy/storage_box_controller.h"
+#include "engine/base/holds.h"
+#include "engine/scene/world.h"
+#include "player/tower_weapon.h"
+#include "skills/skill_manager.h"
+
+#include <algorithm>
+#include <regex>
+
+namespace game {
+namespace {
+
+using Explained = MechanismExplanationType;
+
+// A gun, trap or wall, or else a charm.
+struct Item {
+    const TowerDataSO* tower = nullptr;
+    const GeneDataSO* gene = nullptr;
+
+    bool Explains(std::initializer_list<Explained> mechanisms) const {
+        const auto& explained = tower ? tower->MechanismExplanationTypes : gene->MechanismExplanationTypes;
+        return std::ranges::any_of(mechanisms, [&](Explained one) { return Holds(explained, one); });
+    }
+    GeneDefinition GeneRules() const {
+        GeneRuntimeDefinition rules;
+        GeneRuntimeDefinition::TryParse(gene->ID, gene->MechParams, rules);
+        return rules.definition;
+    }
+    LinkedProjectileRuleSet ShotRules() const {
+        if (gene) return GeneRules().linkedProjectiles;
+        TowerMechanismDefinition rules;
+        TowerMechanismDefinition::TryParse(tower->ID, tower->MechParams, rules);
+        return rules.directTowerProjectile.value_or(LinkedProjectileRuleSet());
+    }
+};
+
+bool IsGuard(const Item& item) {
+    return item.tower && GuardTowerConfiguration::Table().TryFindRow(item.tower->ID, 0);
+}
+
+// A charm that only makes more of phantoms explains them too.
+bool RaisesPhantoms(const Item& item) {
+    if (item.tower) return IsGuard(item) && item.Explains({Explained::Shadow});
+    const GeneDefinition rules = item.GeneRules();
+    return rules.guard && rules.guard->phantomSpawnInterval > 0;
+}
+
+bool IsFixedAsset(const Item& item) {
+    std::int32_t coins = 0;
+    return item.gene && StorageBoxController::TryResolveFixedAssetCoinValue(item.gene->ID, coins);
+}
+
+bool KnocksBack(const Item& item) {
+    using enum LinkedProjectileRuleKind;
+    if (item.tower && item.tower->BulletImpulseStrenth > 0) return true;
+    if (item.gene) {
+        const AttributeContributionSet attributes = item.GeneRules().attributes;
+        for (std::int32_t i = 0; i < attributes.count; ++i)
+            if (attributes.Get(i).property == EUnitProperty::BulletImpulseStrenth) return true;
+    }
+    const LinkedProjectileRuleSet shots = item.ShotRules();
+    for (std::int32_t i = 0; i < shots.count; ++i)
+        if (Holds(std::initializer_list{ImpulseStrength, ImpulseByProviderWeight, BalloonSizeExplosion,
+                                        ExplosionKnockbackOnFirstHit},
+                  shots.Get(i).kind))
+            return true;
+    return false;
+}
+
+struct Row {
+    ESkillNeed need;
+    // The words, in English, by which a skill tells of it.
+    const char* words;
+    // Whether the item brings it. What no item brings has a rule of its own.
+    bool (*isBroughtBy)(const Item& item);
+};
+
+constexpr Row kRows[] = {
+    {ESkillNeed::Acid, "acid",
+     [](const Item& item) {
+         return item.Explains({Explained::AcidPool, Explained::ToxicAcidPool});
+     }},
+    {ESkillNeed::CommonItem, "common item",
+     [](const Item& item) {
+         return item.tower ? item.tower->RankLevel == EItemRarity::Rank1 : item.gene->RankLevel == 0;
+     }},
+    {ESkillNeed::Connector, "connector",
+     [](const Item& item) {
+         return item.tower ? ConnectorTowerConfiguration::Table().TryFindRow(item.tower->ID, 0) != nullptr
+                           : LinkEffectTargetRules::IsConnectorGene(item.gene->ID);
+     }},
+    {ESkillNeed::Explosion, "explosions?|explodes?",
+     [](const Item& item) { return item.Explains({Explained::Explosion}); }},
+    {ESkillNeed::FixedAsset, "fixed asset", &IsFixedAsset},
+    {ESkillNeed::Frost, "freezes?|frozen|thaw",
+     [](const Item& item) { return item.Explains({Explained::Freeze}); }},
+    {ESkillNeed::Fruit, "fruit|seed",
+     [](const Item& item) {
+         return item.Explains({Explained::Seed, Explained::Fruit});
+     }},
+    {ESkillNeed::Guard, "guard", &IsGuard},
+    {ESkillNeed::GunInHand, "wand or shop gun", nullptr},
+    {ESkillNeed::Knockback, "knocked back", &KnocksBack},
+    {ESkillNeed::Laser, "laser",
+     [](const Item& item) {
+         return item.tower && LaserTowerConfiguration::Table().TryFindRow(item.tower->ID, 0);
+     }},
+    {ESkillNeed::Lava, "lava",
+     [](const Item& item) {
+         return item.Explains({Explained::Lava, Explained::IceLava});
+     }},
+    {ESkillNeed::Mana, "mana", [](const Item& item) { return item.Explains({Explained::Mana}); }},
+    {ESkillNeed::Mark, "marks? stack",
+     [](const Item& item) { return IsGuard(item) && item.Explains({Explained::Mark}); }},
+    {ESkillNeed::Orbit, "orbit",
+     [](const Item& item) { return item.tower && LinkEffectTargetRules::SendsBulletsRound(item.tower->ID); }},
+    {ESkillNeed::Phantom, "phantom", &RaisesPhantoms},
+    {ESkillNeed::Poison, "poison", [](const Item& item) { return item.Explains({Explained::Poisoned}); }},
+    {ESkillNeed::Rage, "rage",
+     [](const Item& item) {
+         return item.Explains({Explained::Rage, Explained::GreaterRage});
+     }},
+    {ESkillNeed::Sheep, "sheep", [](const Item& item) { return item.Explains({Explained::Sheep}); }},
+    {ESkillNeed::Spike, "spikes", [](const Item& item) { return item.Explains({Explained::Spike}); }},
+    {ESkillNeed::Wall, "wall", [](const Item& item) { return item.tower && item.tower->IsWall > 0; }},
+    {ESkillNeed::Wound, "wound", [](const Item& item) { return item.Explains({Explained::Wound}); }},
+};
+
+// Her wand is one, and so is what a survivor holds.
+bool HoldsGun() {
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    const World* world = World::TryCurrent();
+    return !world || world->FindFirst<TowerWeapon>(true) ||
+           (board && board->GetGameMode() == EGameMode::Survivor);
+}
+
+bool OwnsToken(EItemTag family) {
+    const ShopItemPool* pool = ShopItemPool::TryFind();
+    return !pool || !pool->tokenSystemEnabled || Holds(pool->tokenList, family);
+}
+
+bool IsBroughtBySkills(ESkillNeed need) {
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    return skills && std::ranges::any_of(skills->GetAllSkills(), [&](const auto& skill) {
+               return skill && skill->SkillData() && Holds(skill->SkillData()->Brings, need);
+           });
+}
+
+}  // namespace
+
+bool SkillNeeds::AreMetFor(const SkillDataSO& skill) {
+    if (skill.Needs.empty() && skill.NeededItem.empty()) return true;
+    ItemsToBeHad items(skill.ItemTags);
+    return (skill.NeededItem.empty() || items.Contain(skill.NeededItem)) &&
+           std::ranges::all_of(skill.Needs, [&](ESkillNeed need) { return IsMet(need, items); });
+}
+
+bool SkillNeeds::IsMet(ESkillNeed need, ItemsToBeHad& items) {
+    if (need == ESkillNeed::Anything) return true;
+    if (need == ESkillNeed::GunInHand) return HoldsGun();
+    // Few other items knock back, and who never buys heavy ones has hardly met any.
+    const bool mustBeOwned = need == ESkillNeed::Knockback && !OwnsToken(EItemTag::Heavy);
+    return std::ranges::any_of(
+               ItemsFor(need),
+               [&](const std::string& id) { return mustBeOwned ? items.IsOwned(id) : items.Contain(id); }) ||
+           IsBroughtBySkills(need);
+}
+
+const std::vector<std::string>& SkillNeeds::ItemsFor(ESkillNeed need) {
+    const auto [found, isNew] = items_.try_emplace(need);
+    const Row* row = std::ranges::find(kRows, need, &Row::need);
+    if (!isNew || row == std::end(kRows) || !row->isBroughtBy) return found->second;
+    for (const auto& [id, tower] : GameBlackBoard::TowersSO)
+        if (row->isBroughtBy({.tower = tower.Get()})) found->second.push_back(id);
+    for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+        if (row->isBroughtBy({.gene = gene.Get()})) found->second.push_back(id);
+    return found->second;
+}
+
+std::vector<ESkillNeed> SkillNeeds::NamedIn(std::string text) {
+    // Items of a family are there wherever the skill is offered.
+    static const std::regex families("[A-Z][a-z]+ (?:item|gun)s?");
+    text = std::regex_replace(text, families, "");
+    std::vector<ESkillNeed> named;
+    for (const Row& row : kRows)
+        if (std::regex_search(text, std::regex("\\b(?:" + std::string(row.words) + ")", std::regex::icase)))
+            named.push_back(row.need);
+    return named;
+}
+
+}  // namespace game

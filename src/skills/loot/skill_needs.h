@@ -1,0 +1,28 @@
+#pragma once
+
+#include "catalog/records/skill_data.h"
+#include "economy/items_to_be_had.h"
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace game {
+
+// Whether skills can be of use in this run. Ask a new one when items, tokens or skills may have changed.
+class SkillNeeds {
+public:
+    bool AreMetFor(const SkillDataSO& skill);
+
+    // What skills with this English text are about.
+    static std::vector<ESkillNeed> NamedIn(std::string text);
+
+private:
+    bool IsMet(ESkillNeed need, ItemsToBeHad& items);
+    const std::vector<std::string>& ItemsFor(ESkillNeed need);
+
+    std::map<ESkillNeed, std::vector<std::string>> items_;
+};
+
+}  // namespace game
