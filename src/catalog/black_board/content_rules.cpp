@@ -172,10 +172,27 @@ private:
         for (const Locale* other : locales_) {
             if (other == &locale) continue;
             language_.Select(other);
-            for (const auto& [key, value] : text.Json().Members())
-                if (!language_.Find(table, key))
+            for (const auto& [key, value] : text.Json().Members()) {
+                const TextEntry translated = language_.Find(table, key);
+                if (!translated)
                     Report(text, value, "the text '" + key + "' is missing in " + Path(*other, table));
+                else if (value.IsText() && AskForOthers(value.AsText(), translated.text))
+                    Report(text, value, "'" + key + "' asks for other values in " + Path(*other, table));
+            }
         }
+    }
+
+    // One text may leave out what the other tells, but of two that each have a value of their own, one is
+    // wrong.
+    static bool AskForOthers(std::string_view one, std::string_view other) {
+        const std::set<char> first = PlaceholdersOf(one), second = PlaceholdersOf(other);
+        return !std::ranges::includes(first, second) && !std::ranges::includes(second, first);
+    }
+    static std::set<char> PlaceholdersOf(std::string_view text) {
+        std::set<char> numbers;
+        for (std::size_t i = 1; i < text.size(); ++i)
+            if (text[i - 1] == '{' && text[i] >= '0' && text[i] <= '9') numbers.insert(text[i]);
+        return numbers;
     }
 
     // The texts that labels show, told for the file that asks for them and not for those that contain it.

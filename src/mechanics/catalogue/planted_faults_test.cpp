@@ -64,6 +64,8 @@ constexpr PlantedFault kFaults[] = {
      "'S_Fan_Desc' in zh-Hans asks for 9"},
     {"Localization/en/EnemyTag", "\"Angry_Desc\": \"", "\"Angry_Desc\": \"{8}",
      "'Angry_Desc' in en asks for 9"},
+    {"Localization/zh-Hans/Dialogue_NPC", "花费 {0}", "花费 {2}",
+     "'UI_CampFunctionUnlockCostWithIcon' asks for other values in Localization/en/Dialogue_NPC.json"},
     // What players would read on a card, in a tooltip and in the handbook.
     {"SO/WeaponSkills/WS_HoloLens", ":number>秒留下", ">秒留下",
      "Localization/en/WeaponSkill.json:27:22: players read \"Every {0} seconds the princess leaves a lens"},
