@@ -51,7 +51,7 @@ REGISTER_TYPE(WeaponBase)
     .Field("targetLayer", &WeaponBase::targetLayer)
     .Field("manualTargetFXPrefab", &WeaponBase::manualTargetFXPrefab)
     .Field("manualTargetFXOffset", &WeaponBase::manualTargetFXOffset);
-MAY_STAY_EMPTY(WeaponBase, "bulletPrefab", "manualTargetFXPrefab");
+MAY_STAY_EMPTY(WeaponBase, "bulletPrefab", "firePoint", "manualTargetFXPrefab", "pivot");
 
 namespace {
 

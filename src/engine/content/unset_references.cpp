@@ -49,7 +49,8 @@ public:
     }
 
 private:
-    // By the class that declares it, since a sibling may set what this one leaves open.
+    // By the class that declares it, since a sibling may set what this one leaves open. What an abstract
+    // class needs, as every window does its button that closes it, is asked of each class below it.
     struct Field {
         const TypeInfo* owner;
         std::string_view name;
@@ -78,7 +79,7 @@ private:
             const TypeInfo* owner = &type;
             for (const TypeInfo* base : TypeInfo::All())
                 if (owner->IsA(*base) && base->FindField(field.Name())) owner = base;
-            known->second.push_back({&field, owner});
+            known->second.push_back({&field, owner->IsAbstract() ? &type : owner});
         }
         return known->second;
     }

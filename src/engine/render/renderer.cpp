@@ -1,5 +1,6 @@
 #include "engine/render/renderer.h"
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/scene/object.h"
@@ -100,5 +101,6 @@ REGISTER_TYPE(Renderer)
     .Property(
         "material", [](const Renderer& renderer) { return renderer.AssignedMaterial(); },
         [](Renderer& renderer, Ref<Material> material) { renderer.SetSharedMaterial(std::move(material)); });
+MAY_STAY_EMPTY(Renderer, "material");
 
 }  // namespace engine

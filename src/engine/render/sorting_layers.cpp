@@ -1,5 +1,7 @@
 #include "engine/render/sorting_layers.h"
 
+#include "engine/base/error.h"
+#include "engine/base/format.h"
 #include "engine/base/hash.h"
 
 #include <algorithm>
@@ -51,8 +53,8 @@ const Layer& GetOrDefault(std::int32_t id) {
 }  // namespace
 
 std::int32_t IdOf(std::string_view name) {
-    const Layer* layer = Find(name);
-    return layer ? layer->id : 0;
+    if (const Layer* layer = Find(name)) return layer->id;
+    ThrowInvalidOperation(Format("there is no sorting layer '{0}'", name));
 }
 bool Exists(std::int32_t id) {
     return Find(id) != nullptr;

@@ -9,7 +9,7 @@ namespace engine {
 // name and never changes; 0 is "Default".
 namespace sorting_layers {
 
-// 0 for unknown names.
+// Throws for unknown names.
 std::int32_t IdOf(std::string_view name);
 bool Exists(std::int32_t id);
 bool Exists(std::string_view name);

@@ -1,5 +1,6 @@
 // What scene files and templates may say about the interface.
 
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/material.h"
@@ -95,6 +96,7 @@ REGISTER_TYPE(Graphic)
     .Property("isPointerTarget", &Graphic::IsPointerTarget, &Graphic::SetPointerTarget)
     .Property("isMaskable", &Graphic::IsMaskable, &Graphic::SetMaskable)
     .Operation("SetAlpha", &Graphic::SetAlpha);
+MAY_STAY_EMPTY(Graphic, "material");
 
 REGISTER_ENUM(ImageKind)
     .Value("Simple", ImageKind::Simple)

@@ -118,8 +118,6 @@ REGISTER_TYPE(BulletTemplateAsset)
         "sortingLayer",
         [](BulletTemplateAsset& asset) { return sorting_layers::NameOf(asset.sortingLayerId); },
         [](BulletTemplateAsset& asset, const std::string& name) {
-            if (!sorting_layers::Exists(name))
-                throw Error(ErrorKind::BadContent, Format("there is no sorting layer '{0}'", name));
             asset.sortingLayerId = sorting_layers::IdOf(name);
         });
 

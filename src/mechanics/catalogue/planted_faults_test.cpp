@@ -88,6 +88,11 @@ constexpr PlantedFault kFaults[] = {
     // A reference that the code reads.
     {"Prefabs/UI/Teleport/TeleportPanel", ", \"modeSelectedSprite\": \"Sprites/Setup/PlateChosen\"", "",
      "Prefabs/UI/Teleport/TeleportPanel.json:8:22: no template sets 'modeSelectedSprite' of TeleportPanel"},
+    {"Prefabs/UI/NpcFunctionUnlock/NpcFunctionUnlock", "\"closeButton\": \"./Content/Close\", ", "",
+     "NpcFunctionUnlock.json:5:35: no template sets 'closeButton' of CampNpcFunctionUnlockPanel"},
+    // It would lie below everything.
+    {"Prefabs/Skills/DogeFollower", "\"sortingLayer\": \"Unit\"", "\"sortingLayer\": \"Uint\"",
+     "'sortingLayer': there is no sorting layer 'Uint'"},
     // A black shape like another's.
     {"SO/Enemys/EnemyTags/GE_ET_Giant", "TraitGiant", "TraitAngry",
      "GE_ET_Giant.json:2:32: while it is locked, 'GE_ET_Giant' looks like 'GE_ET_Angry' in the handbook"},

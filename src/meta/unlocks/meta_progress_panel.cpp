@@ -9,6 +9,7 @@
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/world.h"
@@ -38,6 +39,7 @@ REGISTER_TYPE(MetaProgressPanel)
     .Field("pagePointSelectedSprite", &MetaProgressPanel::pagePointSelectedSprite)
     .Field("pageTitles", &MetaProgressPanel::pageTitles)
     .Field("pageTurn", &MetaProgressPanel::pageTurn);
+MAY_STAY_EMPTY(MetaProgressPanel, "selectedDescriptionText");
 
 REGISTER_TYPE(MetaProgressAreaOpener)
     .Base<InteractionSpot>()

@@ -7,6 +7,7 @@
 #include "engine/base/format.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/registry/may_stay_empty.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/process_hooks.h"
@@ -39,6 +40,7 @@ REGISTER_TYPE(UnlockerItemList)
     .Field("combOfThreePrefab", &UnlockerItemList::combOfThreePrefab)
     .Field("combTitleTemplate", &UnlockerItemList::combTitleTemplate)
     .Field("tokenNoteTemplate", &UnlockerItemList::tokenNoteTemplate);
+MAY_STAY_EMPTY(UnlockerItemList, "selectedIcon");
 
 namespace {
 
