@@ -3,6 +3,7 @@
 
 #include "camp/altars/camp_weapon_unlock_presentation.h"
 #include "camp/altars/weapon_token_panel.h"
+#include "camp/grounds/area_trigger.h"
 #include "camp/npcs/camp_npc_controller.h"
 #include "camp/npcs/camp_npc_function_unlock_panel.h"
 #include "catalog/black_board/game_black_board.h"
@@ -13,7 +14,10 @@
 #include "economy/shop_slot.h"
 #include "engine/base/format.h"
 #include "engine/base/text.h"
+#include "engine/bodies/collider.h"
+#include "engine/language/language.h"
 #include "engine/registry/type_info.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -42,6 +46,8 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
+#include "testing/play_windows.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/hud/hover_info_bubble_panel.h"
@@ -242,10 +248,17 @@ protected:
     void Open(const Window& window) {
         window.open();
         Run(0.5);
-        ASSERT_FALSE(IsFree());
+        if (IsFree()) ThrowInvalidOperation(Format("The window '{0}' doesn't open.", window.name));
+        if (!TryFindWindowGround(*this))
+            ThrowInvalidOperation(Format("Nothing takes the clicks beside the window '{0}'.", window.name));
         NoteKinds<ModalWindow>();
         NoteKinds<UnlockWindow>();
         ExpectATitle();
+        EXPECT_EQ(DescribeTextFaults(*this), "");
+        for (Label* label : World().FindAll<Label>())
+            if (const RectTransform* place = label->Transform().TryRect(); place && !label->Text().empty())
+                EXPECT_LT(label->DrawnSize().y, place->Size().y + label->Size() / 2)
+                    << label->Object().Path() << " has no room for: " << label->Text();
     }
     // The kit's own word on a window means that its template gives it none.
     void ExpectATitle() const {
@@ -443,6 +456,48 @@ TEST_F(WindowKeys, ADragBetweenAWindowAndItsGroundClosesNothing) {
     }
 }
 
+TEST_F(WindowKeys, AnOpenWindowFollowsTheLanguage) {
+    StartInFullCamp(*this, true, kCrystals);
+    ASSERT_TRUE(SaveManager::Instance()->SetTeleportUnlocksForDebug(1, 1) &&
+                SaveManager::Instance()->SetDifficultyUnlockForDebug(16, true));
+    Language& language = Language::Shared();
+    for (const Window& window : Windows()) {
+        SCOPED_TRACE(window.name);
+        Open(window);
+        const Locale* before = language.Selected();
+        for (const Locale& locale : language.Locales())
+            if (locale.code == "zh-Hans") language.Select(&locale);
+        Run(0.5);
+        EXPECT_EQ(DescribeTextFaults(TryFindWindowGround(*this)->Root()), "");
+        language.Select(before);
+        Run(0.5);
+        CloseAll();
+    }
+}
+
+// Also those that have no row above.
+TEST_F(WindowKeys, EscapeClosesWhateverOpensInTheCamp) {
+    StartInFullCamp(*this, true, kCrystals);
+    const UnwatchedTime wait(*this);
+    int windows = 0;
+    for (const InteractionSpot* spot : World().FindAll<InteractionSpot>()) {
+        const auto* area = spot->TryGet<Collider>();
+        if (!area || !area->IsTrigger()) continue;
+        Use(*this, *spot);
+        // Some speak first.
+        (void)RunUntil([&] { return TryFindWindowGround(*this) != nullptr; }, 20);
+        Run(1);
+        windows += TryCloseByEscape(*this);
+        CloseAll();
+    }
+    for (const Component* control : Controls()) {
+        Click(*control);
+        Run(1);
+        windows += TryCloseByEscape(*this);
+    }
+    EXPECT_GT(windows, 10);
+}
+
 // In a run no window has a key of its own but those that close it. So whatever was clicked, Enter and Space
 // leave all that the screen says, and all that the player has.
 class RunWindowKeys : public WindowKeys {
@@ -510,6 +565,22 @@ protected:
         ASSERT_FALSE(IsFree());
     }
 };
+
+TEST_F(RunWindowKeys, EscapeClosesWhateverOpensInTheShop) {
+    StartAtFirstShop(*this);
+    std::vector<std::string> paths;
+    for (const Component* control : Controls()) paths.push_back(control->Object().Path());
+    int windows = 0;
+    for (const std::string& path : paths) {
+        if (LevelManager::CurrentState() != LevelState::Shop) StartAtFirstShop(*this);
+        const Component* control = TryFindControl(path);
+        if (!control) continue;
+        Click(*control);
+        Run(1);
+        windows += TryCloseByEscape(*this);
+    }
+    EXPECT_GT(windows, 1);
+}
 
 TEST_F(RunWindowKeys, PressNothingThatWasClicked) {
     const UnwatchedTime wait(*this);

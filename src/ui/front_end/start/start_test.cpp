@@ -16,6 +16,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
+#include "testing/play_windows.h"
 #include "ui/front_end/start/healthy_gaming_splash.h"
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 #include "ui/front_end/start/main_menu_panel.h"
@@ -191,6 +192,29 @@ TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     Run(0.5);
     EXPECT_FALSE(SaveManager::Instance()->CheckCanContinue());
     WaitForScene(*this, Scenes().campIndex);
+}
+
+TEST_F(GameStart, EscapeClosesWhateverTheMenuOpens) {
+    StartInCamp(*this);
+    SetOut(*this, {});
+    Run(1);
+    ChangeScene(*this, Scenes().menuIndex);
+    WaitForMenu(*this);
+    std::vector<std::string> buttons;
+    for (const Button* button : World().FindAll<Button>()) buttons.push_back(button->Object().Path());
+    int windows = 0;
+    for (const std::string& path : buttons) {
+        const SceneObject* button = TryFind(path);
+        if (!button) continue;
+        Click(*button);
+        Run(1);
+        windows += TryCloseByEscape(*this);
+        if (!Scenes().IsTransition()) continue;
+        // This one leads out of the menu.
+        ChangeScene(*this, Scenes().menuIndex);
+        WaitForMenu(*this);
+    }
+    EXPECT_GE(windows, 2);
 }
 
 // A file on a bad sector: it is there, and every read of it fails.
