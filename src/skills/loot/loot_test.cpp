@@ -22,6 +22,7 @@
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
+#include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -29,7 +30,6 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
-#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -94,11 +94,12 @@ TEST_F(Loot, TheFrostYoYoIsOfferedToWhoHasOrCanBuyWhatKnocksBack) {
 
 // What one needs is on sale with the token that brings the skill itself.
 TEST_F(Loot, AStandardRunOffersEverySkill) {
-    StartAtTitle(*this);
-    UnlockForChoice({}, true);
-    UnlockFamily(EItemTag::Mana, {});  // Its pot is one of the dearest goods.
-    StartOnOpenBoard(*this);
-    GivePrincess(*this, "MagicWand");
+    const RunChoice choice{.weapon = "MagicWand"};
+    StartInCamp(*this, {}, [&] {
+        UnlockForChoice(choice, true);
+        UnlockFamily(EItemTag::Mana, choice);  // Its pot is one of the dearest goods.
+    });
+    SetOut(*this, choice);
     GrantSkill(*this, "S_HeavyToken");
     const auto& store = Find<SkillDataManager>();
     for (const auto& [id, record] : store.SkillDataDict())
