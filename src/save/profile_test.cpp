@@ -66,17 +66,15 @@ TEST_F(Profile, AStaleCopyTakesNoProgressAwayUnlessItReplaces) {
     EXPECT_THAT(*Stored().Inputs.UnlockedItems(), UnorderedElementsAre("T_AK47"));
 }
 
-TEST_F(Profile, EveryFieldIsKnownToTheFilesByItsKeyAndTypeAndHasAPlaceOfItsOwn) {
+TEST_F(Profile, EveryFieldIsKnownToTheFilesByItsKeyAndType) {
 #define PROFILE_FIELD(Name, Type, key, ...)                                                  \
     EXPECT_EQ(TryGetSaveFieldType(key), &ValueTypeOf<std::remove_pointer_t<Type>>()) << key; \
     EXPECT_EQ(ProgressFieldKey(Field::Name), key);                                           \
     EXPECT_TRUE(IsInKeySet(key, MainProgressKeys)) << key;
 #include "save/format/profile_fields.inl"
-    std::set<int> main, run;
-    for (const SaveField* field : MainSaveFields())
-        EXPECT_TRUE(main.insert(field->places.main).second) << field->key;
-    for (const SaveField* field : RunFileFields())
-        EXPECT_TRUE(run.insert(field->places.run).second) << field->key;
+    const LogCapture log;
+    RunCheckpointData().Apply("Forgotten", SaveValue(true));
+    EXPECT_TRUE(log.Has(LogType::Error, "The save key 'Forgotten' isn't registered, so its value is lost."));
 }
 
 TEST_F(Profile, ARunsCrystalsAreCreditedOnce) {

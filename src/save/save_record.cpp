@@ -1,6 +1,7 @@
 #include "save/save_record.h"
 
 #include "engine/base/error.h"
+#include "engine/base/log.h"
 #include "save/format/save_fields.h"
 
 #include <algorithm>
@@ -62,7 +63,10 @@ void ProgressRecord::Apply(std::string_view key, SaveValue value) {
     const auto& fields = FieldsOfFile(isRun_);
     const auto field = std::ranges::find(fields, key, &SaveField::key);
     if (field == fields.end()) {
-        if (value.TryGet<OpaqueSaveValue>()) fields_.Save(key, std::move(value));
+        if (value.TryGet<OpaqueSaveValue>())
+            fields_.Save(key, std::move(value));
+        else if (value.HasValue() && !TryGetSaveFieldType(key))
+            LogError("The save key '" + std::string(key) + "' isn't registered, so its value is lost.");
         return;
     }
     RequireType(key, value, (*field)->type());

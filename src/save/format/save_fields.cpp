@@ -1,6 +1,7 @@
 #include "save/format/save_fields.h"
 
 #include "engine/base/error.h"
+#include "engine/base/format.h"
 
 #include <algorithm>
 #include <map>
@@ -24,9 +25,15 @@ std::vector<const SaveField*> InOrder(int SavePlaces::*place) {
 }  // namespace
 
 bool AddSaveFields(std::initializer_list<SaveField> fields) {
-    for (const SaveField& field : fields)
+    for (const SaveField& field : fields) {
+        for (const auto& [key, other] : AllFields())
+            for (const auto place : {&SavePlaces::main, &SavePlaces::run})
+                if (field.places.*place > 0 && field.places.*place == other.places.*place)
+                    ThrowInvalidOperation(Format("The save key '{0}' has the place {1} of '{2}'.", field.key,
+                                                 field.places.*place, key));
         if (!AllFields().emplace(field.key, field).second)
             ThrowInvalidOperation("The save key '" + std::string(field.key) + "' is registered twice.");
+    }
     return true;
 }
 

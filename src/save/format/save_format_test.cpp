@@ -16,8 +16,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <set>
-
 namespace game {
 namespace {
 
@@ -303,9 +301,11 @@ TEST(SaveFieldBuffer, KeepsItsOrderAndTellsNothingFromAbsent) {
 }
 
 TEST(SaveFields, PlacesAndKeySetsAgree) {
-    std::set<int> mainPlaces, runPlaces;
-    for (const SaveField* field : MainSaveFields()) EXPECT_TRUE(mainPlaces.insert(field->places.main).second);
-    for (const SaveField* field : RunFileFields()) EXPECT_TRUE(runPlaces.insert(field->places.run).second);
+    const SavePlaces main{.main = MainSaveFields().front()->places.main},
+        run{.run = RunFileFields().front()->places.run};
+    for (const SavePlaces taken : {main, run})
+        EXPECT_THROW(AddSaveFields({SaveField::Of<bool>("Test.Taken", taken, NoKeySet)}), Error);
+    EXPECT_EQ(TryGetSaveFieldType("Test.Taken"), nullptr);
     EXPECT_EQ(KeysOf(RunInputKeys).size(), 10u);
     EXPECT_EQ(KeysOf(LegacyMissingProgressKeys).size(), 5u);
     for (const std::string_view key : KeysOf(RunOnlyKeys))
