@@ -11,6 +11,7 @@
 #include "engine/content/content_text.h"
 #include "engine/language/language.h"
 #include "engine/render/particle_system.h"
+#include "engine/render/sprite.h"
 #include "engine/scene/object.h"
 #include "engine/scene/world.h"
 #include "field/maps/gameplay_map_theme_controller.h"
@@ -153,6 +154,8 @@ private:
             for (const Ref<GameplayMapTheme>& theme : maps->availableMaps)
                 if (theme) themes.insert(theme->mapId);
         const Ref<SceneObject> window = Load<SceneObject>("Prefabs/UI/Teleport/TeleportPanel");
+        Names pictures;
+        for (const Ref<Sprite>& picture : LoadAll<Sprite>("Sprites/Unlock")) pictures.insert(picture->Name());
         for (const std::string& land : Lands()) {
             if (!themes.contains(land))
                 faults_.push_back("Prefabs/Gameplay/Board.json: 'availableMaps' lacks the land '" + land +
@@ -160,6 +163,8 @@ private:
             if (window && !window->FindPath("MainPanel/Left/Scene/SceneCards/" + land))
                 faults_.push_back("Prefabs/UI/Teleport/TeleportPanel.json: there is no card for the land '" +
                                   land + "'");
+            if (!pictures.contains("Land" + land))
+                faults_.push_back("Art/unlock.json: there is no picture 'Land" + land + "'");
             for (const char* ending : {"Name", "Description"})
                 RequireText("UI_Teleport", "Scene" + land + ending);
         }

@@ -3,6 +3,8 @@
 #include "core/vocabulary/game_mode.h"
 #include "save/main_progress_data.h"
 
+#include <algorithm>
+
 namespace game {
 
 // Which maps are open. All but the forest are bought with crystals. It is a view of one moment's main save.
@@ -11,6 +13,8 @@ public:
     static constexpr std::string_view SceneIds[] = {"Forest", "Desert", "Snow", "Crystal"};
     // As players see them, wherever they choose one.
     static constexpr std::string_view SceneIdsInOrderOfShow[] = {"Forest", "Snow", "Crystal", "Desert"};
+    static_assert(std::ranges::is_permutation(SceneIds, SceneIdsInOrderOfShow),
+                  "Each land stands in both lists.");
     static constexpr std::int32_t Cost = 500;
 
     explicit SceneUnlockProgress(const MainProgressData* record);
