@@ -37,6 +37,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace game {
 namespace {
@@ -94,13 +95,59 @@ TEST_F(Maps, SpecialTilesComeBackFromASaveUnlessItIsDamaged) {
     }
 }
 
-TEST_F(Maps, AGeneOnASnowAmplifierCountsTwice) {
+// A number that is greater in a row of such tiles than in one of plain ground.
+struct Gain {
+    std::string_view kind;
+    double (*measure)(GameDriver& game, int row);
+};
+
+constexpr Gain kGains[] = {
+    {"CrystalConduitTiles",
+     [](GameDriver& game, int row) -> double {
+         const TowerBase& gun = PutTower(game, "T_Pistol", {0, row});
+         PutTower(game, "T_BloodPistol", {1, row});
+         PutGene(game, "P_Scope", {2, row});
+         return gun.ReadPropertyValue(EUnitProperty::AttackRange);
+     }},
+    {"DesertMirageTiles",
+     [](GameDriver& game, int row) -> double {
+         PutTower(game, "T_Pistol", {0, row});
+         StartEmptyFight(game);
+         game.Run(0.5);
+         return static_cast<double>(game.World().FindAll<ProjectorPhantomController>().size());
+     }},
+    {"SnowAmplifierTiles",
+     [](GameDriver& game, int row) -> double {
+         return SnowAmplifierTiles::GetMultiplier(&PutUnit(game, "P_Spring", {0, row}).Object());
+     }},
+};
+
+TEST_F(Maps, EveryKindOfTilesDoesSomething) {
     StartOnOpenBoard(*this);
-    GoTo("Snow");
-    Find<SnowAmplifierTiles>().RestorePositions(
-        std::vector<Vector2>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}});
-    EXPECT_EQ(SnowAmplifierTiles::GetMultiplier(&PutUnit(*this, "P_Spring", {0, 0}).Object()), 2);
-    EXPECT_EQ(SnowAmplifierTiles::GetMultiplier(&PutUnit(*this, "P_Spring", {0, 5}).Object()), 1);
+    std::vector<const TypeInfo*> kinds;
+    for (const auto* tiles : Find<GameplayMapThemeController>().Object().GetAll<SpecialTerrainTiles>())
+        kinds.push_back(&TypeInfo::Get(typeid(*tiles)));
+    for (const TypeInfo* kind : kinds) {
+        SCOPED_TRACE(kind->Name());
+        const auto* gain = std::ranges::find(kGains, kind->Name(), &Gain::kind);
+        if (gain == std::end(kGains)) {
+            ADD_FAILURE() << kind->Name() << " has no row in kGains, which shows what such a tile does.";
+            continue;
+        }
+        const auto measureInRow = [&](int row) {
+            StartOnOpenBoard(*this);
+            for (auto* tiles : Find<GameplayMapThemeController>().Object().GetAll<SpecialTerrainTiles>()) {
+                if (&TypeInfo::Get(typeid(*tiles)) != kind) continue;
+                GoTo(tiles->MapId());
+                std::vector<Vector2> places;
+                for (int x = 0; x < tiles->RequiredTileCount(); ++x)
+                    places.push_back(Vector2Int{x, 0}.ToFloat());
+                tiles->RestorePositions(places);
+            }
+            return gain->measure(*this, row);
+        };
+        EXPECT_GT(measureInRow(0), measureInRow(5));
+    }
 }
 
 TEST_F(Maps, ALinkedGunGainsTwiceAsMuchFromAGeneOnAnAmplifier) {
@@ -205,20 +252,6 @@ TEST_F(Maps, ManaCountsTwiceOnAnAmplifierAndNotFourTimes) {
     }
 }
 
-TEST_F(Maps, AUnitOnAConduitLinksItsNeighbours) {
-    StartOnOpenBoard(*this);
-    GoTo("Crystal");
-    Find<CrystalConduitTiles>().RestorePositions(std::vector<Vector2>{{1, 0}, {9, 7}, {10, 7}, {11, 7}});
-    const auto rangeOfGunInRow = [&](int y) {
-        const TowerBase& gun = PutTower(*this, "T_Pistol", {0, y});
-        PutTower(*this, "T_BloodPistol", {1, y});
-        PutGene(*this, "P_Scope", {2, y});
-        return gun.ReadPropertyValue(EUnitProperty::AttackRange);
-    };
-    const float usual = rangeOfGunInRow(5);
-    EXPECT_GT(rangeOfGunInRow(0), usual);
-}
-
 TEST_F(Maps, AMirageFiresFromTheEmptyTileOfItsPatternUntilThatIsTaken) {
     StartOnOpenBoard(*this);
     GoTo("Desert");
@@ -268,10 +301,21 @@ TEST_F(Maps, ALandAndItsTilesAreTheSameAfterContinuing) {
 // Nothing lists the kinds but their registration.
 TEST_F(Maps, EveryKindOfTilesIsSeenOnItsLandAndHasItsWords) {
     StartOnOpenBoard(*this);
-    const auto kinds = Find<GameplayMapThemeController>().Object().GetAll<SpecialTerrainTiles>();
-    EXPECT_GE(kinds.size(), 3u);
+    const auto& themes = Find<GameplayMapThemeController>();
+    const auto kinds = themes.Object().GetAll<SpecialTerrainTiles>();
+    for (const Ref<GameplayMapTheme>& theme : themes.AvailableMaps()) {
+        const auto count = std::ranges::count(kinds, theme->mapId, &SpecialTerrainTiles::MapId);
+        const bool hasPicture = theme->specialTileSprite || !theme->mirageTileSprites.empty();
+        EXPECT_LE(count, 1) << theme->mapId << " has several kinds of tiles, which may fall on one another.";
+        EXPECT_GE(count, hasPicture) << theme->mapId << " has a 'specialTileSprite', but no registered kind.";
+        EXPECT_GE(hasPicture, count > 0)
+            << theme->mapId << " has a kind of tiles, but no 'specialTileSprite'.";
+    }
+    std::set<std::string_view> keys;
     for (const SpecialTerrainTiles* kind : kinds) {
-        SCOPED_TRACE(kind->TooltipKey());
+        SCOPED_TRACE(TypeInfo::Get(typeid(*kind)).Name());
+        for (const std::string_view key : {kind->SaveKey(), kind->TooltipKey()})
+            EXPECT_TRUE(keys.insert(key).second) << "Another kind has the key " << key << ", too.";
         GoTo(kind->MapId());
         int seen = 0;
         for (const Ref<GridTile>& tile : Board().gridTiles) {
@@ -280,7 +324,7 @@ TEST_F(Maps, EveryKindOfTilesIsSeenOnItsLandAndHasItsWords) {
             seen += std::ranges::any_of(
                 pictures, [&](const SpriteRenderer* it) { return it->Sprite() != tile->SR()->Sprite(); });
         }
-        EXPECT_EQ(seen, kind->RequiredTileCount());
+        EXPECT_EQ(seen, kind->RequiredTileCount()) << "So many are marked on the land " << kind->MapId();
         for (const Locale& locale : Language::Shared().Locales())
             for (const char* part : {"_Name", "_Desc"}) {
                 const std::string key = std::string(kind->TooltipKey()) + part;
