@@ -219,6 +219,19 @@ TEST_F(CameraRig, AFightThatEndsLeavesThePictureToTheChestsWithoutAJump) {
     }
 }
 
+TEST_F(CameraRig, AVictoryLeavesThePictureOnTheBoard) {
+    StartOnOpenBoard(*this);
+    LevelManager::Instance()->SetRound(11);
+    StartQuietFight(*this);
+    Find<PlayerController>().TeleportTo({-7, -3});
+    Run(3);
+    const Vector2 rest = Eye();
+    LevelManager::Instance()->CombatWaveClear();
+    ASSERT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Settlement; }));
+    Run(2);
+    EXPECT_NEAR(Distance(Eye(), rest), 0, 0.05f);
+}
+
 TEST_F(CameraRig, OfAFightOnBothSidesTheBossIsShownAndInLaterRoundsAll) {
     for (const int round : {1, 12}) {
         SCOPED_TRACE(round);

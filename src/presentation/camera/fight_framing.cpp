@@ -124,9 +124,11 @@ void FightFraming::Point(float seconds) {
     if (!Get<VirtualCamera>().IsLive()) return Forget();
     const PlayerController* princess = PlayerController::MainPlayer();
     const Camera* camera = CameraController::GameplayCamera();
-    if (!princess || !camera || LevelManager::CurrentState() != LevelState::Combat ||
-        Preferences::Shared().GetInt("FixedPerspective") == 1)
+    const std::optional<LevelState> state = LevelManager::CurrentState();
+    if (!princess || !camera || !state || Preferences::Shared().GetInt("FixedPerspective") == 1)
         return Release();
+    // Behind the window of a victory nothing moves any more.
+    if (state != LevelState::Combat) return;
     untilLook_ -= seconds;
     const bool looks = untilLook_ <= 0;
     if (looks) FindCovers(*camera);
