@@ -254,7 +254,8 @@ protected:
         NoteKinds<ModalWindow>();
         NoteKinds<UnlockWindow>();
         ExpectATitle();
-        EXPECT_EQ(DescribeTextFaults(*this), "");
+        // It may still grow, so the size of its letters says nothing.
+        EXPECT_EQ(DescribeTextFaults(TryFindWindowGround(*this)->Root()), "");
         for (Label* label : World().FindAll<Label>())
             if (const RectTransform* place = label->Transform().TryRect(); place && !label->Text().empty())
                 EXPECT_LT(label->DrawnSize().y, place->Size().y + label->Size() / 2)
