@@ -627,6 +627,28 @@ TEST_F(FirstRun, NoTooltipOfAUnitCoversThePopup) {
 }
 
 // The pointer still rests on what was bought, whose tooltip goes to the other side for the new page.
+// The last one has sent the popup away, which is about to come back.
+TEST_F(FirstRun, ATooltipStandsAtOnceWhereItLeavesThePopupItsPlace) {
+    Begin();
+    FollowTo("储藏箱提示");
+    PutUnit(*this, "P_Spring", {1, 5});
+    const auto left = [&] {
+        const TooltipDisplayer* tip = TooltipManager::Instance()->CurrentTooltipDisplayer();
+        return tip && tip->IsShown() ? ScreenRect(*tip->UIPanel).x : 0;
+    };
+    for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
+        for (const FieldItem* item : World().FindAll<FieldItem>()) {
+            if (!slot->ShopItem() || item->gridUnit->UnitType() == GridUnitType::Basement) continue;
+            MoveTo(*slot->ShopItem());
+            Run(0.7);
+            MoveTo(Aim::InWorld(item->gridUnit->CellsGroup()->GetValidWorldPos()));
+            Step(2);
+            const float first = left();
+            Run(0.7);
+            EXPECT_NEAR(left(), first, 2) << slot->ShopItem()->ID() << ", then " << item->Object().Name();
+        }
+}
+
 TEST_F(FirstRun, ThePopupDoesNotStayOverTheBoardForATooltipThatHasMadeWay) {
     Begin();
     for (const char* step : {"旋转物品指引", "规划防线"}) {

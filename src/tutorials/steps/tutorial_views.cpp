@@ -152,12 +152,21 @@ void Popup::OnLateUpdate() {
     rect.SetAnchoredPosition(rect.AnchoredPosition() + step);
 }
 
+Rect Popup::PlaceIn(const RectTransform& space) const {
+    const SceneObject* parent = Object().Parent();
+    Rect place = BoundsIn(space, *Transform().TryRect());
+    if (!parent) return place;
+    const Vector3 shift = parent->Transform().VectorToWorld(Vector3(shift_));
+    const Vector2 way = space.Owner().WorldToLocal().MultiplyVector(shift).XY();
+    place.x -= way.x;
+    place.y -= way.y;
+    return place;
+}
+
 Vector2 Popup::FindWayClear() {
     const RectTransform* canvas = Transform().Parent() ? Transform().Parent()->TryRect() : nullptr;
     if (!canvas) return {};
-    Rect home = BoundsIn(*canvas, Transform().MakeRect());
-    home.x -= shift_.x;
-    home.y -= shift_.y;
+    const Rect home = PlaceIn(*canvas);
     const std::vector<Rect> taken = ThingsToRead(World(), *canvas);
     const auto isClear = [&](const Rect& place) {
         return std::ranges::none_of(taken, [&](const Rect& other) { return place.Overlaps(other); });

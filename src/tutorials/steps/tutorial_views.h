@@ -80,6 +80,8 @@ public:
 
     void Setup(const Contents& contents);
     void ApplyPosition(PopupPosition position, Vector2 customPosition, Vector2 offset = {});
+    // Where it stands while nothing is in its way.
+    Rect PlaceIn(const RectTransform& space) const;
 
     void OnCreate() override;
     void OnLateUpdate() override;

@@ -76,11 +76,12 @@ float HeightOfSkillButtonsIn(const RectTransform& panel) {
 }
 
 // Whether a panel that stands there would cover a page of the guide, whose text is the player's next step.
+// One that has made way for the last item's panel is about to come back.
 bool IsGuideAt(float x, const RectTransform& panel) {
     const auto* page = World::Current().FindFirst<TutorialSystem::TutorialPopupUI>();
     const RectTransform* space = panel.Owner().Parent() ? panel.Owner().Parent()->TryRect() : nullptr;
     if (!page || !space) return false;
-    const Rect taken = BoundsIn(*space, page->Transform().MakeRect());
+    const Rect taken = page->PlaceIn(*space);
     const float half = panel.Size().x * panel.Owner().LocalScale().x / 2;
     return x - half < taken.XMax() && x + half > taken.x;
 }
