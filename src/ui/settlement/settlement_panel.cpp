@@ -199,9 +199,10 @@ void SettlementPanel::FillRankCards(bool isVictory) {
         card->SetStats(stat.Damage, stat.KillCount);
         card->ShowMsvpIcon(place > 0 || !config ? nullptr : isVictory ? config->MvpIcon : config->SvpIcon);
     }
-    float reach = 0;
-    for (auto card = rankDisplays_.rbegin(); card != rankDisplays_.rend(); ++card)
-        if (*card && (*card)->Object().IsActiveSelf()) reach = (*card)->RaiseAbove(reach);
+    float tallest = 0;
+    for (const Ref<SettlementRankDisplay>& card : rankDisplays_)
+        if (card && card->Object().IsActiveSelf()) tallest = std::max(tallest, card->UnitHeight());
+    if (const Ref<SettlementRankDisplay>& gold = rankDisplays_.front()) gold->RaiseAbove(tallest);
 }
 
 void SettlementPanel::SetUpActionButtons(bool isVictory) {

@@ -167,13 +167,14 @@ void SettlementRankDisplay::SetupDisplay(const Ref<Sprite>& sprite, Vector2Int c
     }
 }
 
-float SettlementRankDisplay::RaiseAbove(float reachOfWorse) {
+float SettlementRankDisplay::UnitHeight() const {
+    return contentRect ? contentRect->Transform().MakeRect().Size().y : 0;
+}
+
+void SettlementRankDisplay::RaiseAbove(float otherUnitHeight) {
     RectTransform& podium = Transform().MakeRect();
     if (!podiumHeight_) podiumHeight_ = podium.Size().y;
-    const float unit = contentRect ? contentRect->Transform().MakeRect().Size().y : 0;
-    const float reach = std::max(unit, reachOfWorse);
-    podium.SetHeight(*podiumHeight_ + reach - unit);
-    return reach;
+    podium.SetHeight(*podiumHeight_ + std::max(0.0f, otherUnitHeight - UnitHeight()));
 }
 
 void SettlementRankDisplay::SetStats(std::int64_t damage, std::int32_t kills) {

@@ -39,9 +39,10 @@ public:
     // A key that no record knows leaves the card blank.
     void Initialize(const std::string& entityId);
     void SetupDisplay(const Ref<Sprite>& sprite, Vector2Int cells);
-    // A flat unit gets a higher podium, so that it doesn't stand below a tall one on a worse place. Takes how
-    // far such a one reaches above its podium's usual height, and gives how far this one does.
-    float RaiseAbove(float reachOfWorse);
+    float UnitHeight() const;
+    // A flat unit gets a podium so much higher that it doesn't stand below one of this height on a worse
+    // place.
+    void RaiseAbove(float otherUnitHeight);
     // Both numbers show 0 until the entrance counts them up.
     void SetStats(std::int64_t damage, std::int32_t kills);
     // None hides the badge.

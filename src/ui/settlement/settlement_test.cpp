@@ -199,6 +199,7 @@ TEST_F(Settlement, TheBetterPlaceStandsHigherHoweverFlatItsUnitIs) {
                    bronze = cornersOf("Bronze/Stand/Cup");
         EXPECT_GT(gold[0].y, silver[0].y);
         EXPECT_GT(silver[0].y, bronze[0].y);
+        EXPECT_GT(cornersOf("Podium/Gold")[1].y, cornersOf("Podium/Silver")[1].y);
         EXPECT_LT(gold[1].y, cornersOf("Content/Ribbon")[0].y);
     } while (std::ranges::next_permutation(ids).found);
 }
