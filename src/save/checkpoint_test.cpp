@@ -41,6 +41,7 @@
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "testing/family_trial.h"
+#include "testing/out_of_reach.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -878,6 +879,26 @@ TEST_F(Checkpoint, ARunThatIsLostAfterTheDiskWasFullStaysLost) {
     EXPECT_FALSE(Saves().CheckCanContinue());
     Quit();
     EXPECT_FALSE(FileExists(RunFile()));
+}
+
+TEST_F(Checkpoint, ABadSectorUnderTheRunsFileStopsNeitherLaterOnesNorTheWayHome) {
+    StartAtFirstShop(*this);
+    {
+        const OutOfReach file("autosave");
+        CoinManager::Instance()->SetCoin(37);
+        EXPECT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
+        EXPECT_TRUE(file.IsKeptAside());
+        EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), 37);
+    }
+    StartFight(*this);
+    const OutOfReach file("autosave");
+    LogCapture log;
+    Level().Defeat();
+    WaitForState(*this, LevelState::Settlement);
+    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+    Run(0.5);
+    Click(*Find<SettlementPanel>().returnButton);
+    WaitForScene(*this, TransitionManager::Instance()->menuIndex);
 }
 
 // The question that asks before a run is left promises this shop.

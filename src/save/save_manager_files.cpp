@@ -55,6 +55,16 @@ bool IsGoodMainSave(const FilePath& path) {
     }
 }
 
+bool IsOnBadSector(const FilePath& path) {
+    if (!FileExists(path)) return false;
+    try {
+        ReadBinaryFile(path);
+        return false;
+    } catch (const Error&) {
+        return true;
+    }
+}
+
 }  // namespace
 
 MainProgressData* SaveManager::ActiveMainProgress() {
@@ -304,6 +314,8 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
     const LevelManager* level = LevelManager::TryGetExisting();
     if (level && level->IsInSettlementPhase() && !level->IsVictorySettlementPhase()) return false;
     if (!currentRun_) return false;
+    // The file is this run's own. On a bad sector it would refuse every later checkpoint.
+    if (IsOnBadSector(SaveFilePolicy::GetPath(kAutoSave))) TryGoOnWithout(kAutoSave);
     isRunFileBehind_ = !WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
     if (isRunFileBehind_) return false;
     SettleRunEntries(currentRun_->RunId());

@@ -9,8 +9,8 @@
 #include "engine/ui/widgets/button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
-#include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
+#include "testing/out_of_reach.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -29,12 +29,9 @@
 #include <sys/fsuid.h>
 #include <unistd.h>
 
-#include <filesystem>
-
 namespace game {
 namespace {
 
-namespace fs = std::filesystem;
 using ::testing::HasSubstr;
 
 // A platform that answers only when the test does.
@@ -216,28 +213,6 @@ TEST_F(GameStart, EscapeClosesWhateverTheMenuOpens) {
     }
     EXPECT_GE(windows, 2);
 }
-
-// A file on a bad sector: it is there, and every read of it fails.
-class OutOfReach {
-public:
-    explicit OutOfReach(std::string_view name) : file_(SaveFilePolicy::GetPath(name)) {
-        // The administrator may read everything, so the game goes on as somebody else.
-        for (const FilePath& folder :
-             {PersistentDirectory(), PersistentDirectory() / "Saves", file_.parent_path()})
-            fs::permissions(folder, fs::perms(0777));
-        fs::permissions(file_, fs::perms(0));
-        setfsuid(65534);
-    }
-    ~OutOfReach() {
-        setfsuid(geteuid());
-        for (const char* end : {"", ".damaged1"})
-            if (FileExists(file_.string() + end)) fs::permissions(file_.string() + end, fs::perms(0600));
-    }
-    bool IsKeptAside() const { return FileExists(file_.string() + ".damaged1"); }
-
-private:
-    const FilePath file_;
-};
 
 class BadSector : public GameStart {
 protected:
