@@ -881,24 +881,34 @@ TEST_F(Checkpoint, ARunThatIsLostAfterTheDiskWasFullStaysLost) {
     EXPECT_FALSE(FileExists(RunFile()));
 }
 
-TEST_F(Checkpoint, ABadSectorUnderTheRunsFileStopsNeitherLaterOnesNorTheWayHome) {
+TEST_F(Checkpoint, ABadSectorUnderTheRunsFileCostsNoLaterCheckpoint) {
     StartAtFirstShop(*this);
-    {
-        const OutOfReach file("autosave");
-        CoinManager::Instance()->SetCoin(37);
-        EXPECT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
-        EXPECT_TRUE(file.IsKeptAside());
-        EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), 37);
-    }
-    StartFight(*this);
     const OutOfReach file("autosave");
-    LogCapture log;
-    Level().Defeat();
-    WaitForState(*this, LevelState::Settlement);
-    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
-    Run(0.5);
-    Click(*Find<SettlementPanel>().returnButton);
-    WaitForScene(*this, TransitionManager::Instance()->menuIndex);
+    CoinManager::Instance()->SetCoin(37);
+    EXPECT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
+    EXPECT_TRUE(file.IsKeptAside());
+    EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), 37);
+}
+
+TEST_F(Checkpoint, ABadSectorHoldsNobodyInTheSettlement) {
+    for (const char* name : {"autosave", "mainsave"}) {
+        SCOPED_TRACE(name);
+        StartInCamp(*this);
+        SetOut(*this, {});
+        WaitForShop(*this);
+        StartFight(*this);
+        const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
+        CurrencyManager::Instance()->GetCurrency(20);
+        const OutOfReach file(name);
+        LogCapture log;
+        Level().Defeat();
+        WaitForState(*this, LevelState::Settlement);
+        ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+        Run(0.5);
+        Click(*Find<SettlementPanel>().returnButton);
+        WaitForScene(*this, TransitionManager::Instance()->campIndex);
+        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20);
+    }
 }
 
 // The question that asks before a run is left promises this shop.

@@ -55,13 +55,15 @@ bool IsGoodMainSave(const FilePath& path) {
     }
 }
 
-bool IsOnBadSector(const FilePath& path) {
-    if (!FileExists(path)) return false;
+// Before a record is written that holds all that the file did: on a bad sector it would refuse every later
+// one.
+void MakeWayOnBadSector(std::string_view name) {
+    const FilePath path = SaveFilePolicy::GetPath(name);
+    if (!FileExists(path)) return;
     try {
         ReadBinaryFile(path);
-        return false;
     } catch (const Error&) {
-        return true;
+        SaveManager::TryGoOnWithout(name);
     }
 }
 
@@ -314,8 +316,7 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
     const LevelManager* level = LevelManager::TryGetExisting();
     if (level && level->IsInSettlementPhase() && !level->IsVictorySettlementPhase()) return false;
     if (!currentRun_) return false;
-    // The file is this run's own. On a bad sector it would refuse every later checkpoint.
-    if (IsOnBadSector(SaveFilePolicy::GetPath(kAutoSave))) TryGoOnWithout(kAutoSave);
+    MakeWayOnBadSector(kAutoSave);
     isRunFileBehind_ = !WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
     if (isRunFileBehind_) return false;
     SettleRunEntries(currentRun_->RunId());
@@ -329,6 +330,7 @@ void SaveManager::OnApplicationQuit() {
 
 bool SaveManager::WriteMainSnapshot(const MainProgressData& record, bool prettyPrint,
                                     bool allowProfileReset) {
+    if (!allowProfileReset) MakeWayOnBadSector(kMainSave);
     return WriteSnapshotToFile(kMainSave, record.ToFields(), prettyPrint, allowProfileReset);
 }
 
