@@ -890,25 +890,59 @@ TEST_F(Checkpoint, ABadSectorUnderTheRunsFileCostsNoLaterCheckpoint) {
     EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), 37);
 }
 
-TEST_F(Checkpoint, ABadSectorHoldsNobodyInTheSettlement) {
+TEST_F(Checkpoint, ABadSectorUnderAnySaveTakesNothingWhileTheDiskIsFullToo) {
+    StartAtFirstShop(*this);
+    const auto commit = [](const char* item) {
+        MainProgressData found;
+        found.Inputs.SetUnlockedItems({item});
+        return Saves().SaveMainProgressFrom(found, {MainProgressField::UnlockedItems});
+    };
+    ASSERT_TRUE(commit("T_AK47"));
+    const std::string run = ReadTextFile(RunFile()),
+                      profile = ReadTextFile(SaveFilePolicy::GetPath("mainsave"));
     for (const char* name : {"autosave", "mainsave"}) {
-        SCOPED_TRACE(name);
-        StartInCamp(*this);
-        SetOut(*this, {});
-        WaitForShop(*this);
-        StartFight(*this);
-        const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
-        CurrencyManager::Instance()->GetCurrency(20);
         const OutOfReach file(name);
         LogCapture log;
-        Level().Defeat();
-        WaitForState(*this, LevelState::Settlement);
-        ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
-        Run(0.5);
-        Click(*Find<SettlementPanel>().returnButton);
-        WaitForScene(*this, TransitionManager::Instance()->campIndex);
-        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20);
+        WithFullDisk([&] {
+            EXPECT_FALSE(Saves().SaveAutoSave());
+            EXPECT_FALSE(commit("T_Gatling"));
+        });
+        EXPECT_FALSE(file.IsKeptAside());
     }
+    EXPECT_EQ(ReadTextFile(RunFile()), run);
+    EXPECT_EQ(ReadTextFile(SaveFilePolicy::GetPath("mainsave")), profile);
+}
+
+TEST_F(Checkpoint, ABadSectorHoldsNobodyInTheSettlementAndBringsNoLostRunBack) {
+    for (const char* name : {"autosave", "mainsave"})
+        for (const bool isClosedThere : {false, true}) {
+            SCOPED_TRACE(Format("{0}, closed there: {1}", name, isClosedThere));
+            StartInCamp(*this);
+            const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
+            SetOut(*this, {});
+            WaitForShop(*this);
+            StartFight(*this);
+            CurrencyManager::Instance()->GetCurrency(20);
+            // Nobody reads the profile after this.
+            ASSERT_TRUE(Saves().SaveMainProgress({MainProgressField::EnemyHandbook}));
+            {
+                const OutOfReach file(name);
+                LogCapture log;
+                Level().Defeat();
+                WaitForState(*this, LevelState::Settlement);
+                ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+                Run(0.5);
+                if (isClosedThere) {
+                    Quit();
+                } else {
+                    Click(*Find<SettlementPanel>().returnButton);
+                    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+                }
+            }
+            StartAtTitle(*this);
+            EXPECT_FALSE(Saves().CheckCanContinue());
+            EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20);
+        }
 }
 
 // The question that asks before a run is left promises this shop.

@@ -55,16 +55,30 @@ bool IsGoodMainSave(const FilePath& path) {
     }
 }
 
-// Before a record is written that holds all that the file did: on a bad sector it would refuse every later
-// one.
-void MakeWayOnBadSector(std::string_view name) {
-    const FilePath path = SaveFilePolicy::GetPath(name);
-    if (!FileExists(path)) return;
+std::optional<FilePath> TrySetAsideOutOfReach(const FilePath& path) {
     try {
-        ReadBinaryFile(path);
-    } catch (const Error&) {
-        SaveManager::TryGoOnWithout(name);
+        const FilePath aside = SaveFileStore::SetDamagedAside(path);
+        GameLog::LogWarning("存档暂时无法访问，文件保留为 " + aside.filename().string() + "。");
+        return aside;
+    } catch (const Error& failure) {
+        GameLog::LogError("无法访问的存档不能移开：" + failure.Message());
+        return std::nullopt;
     }
+}
+
+// For a record that holds all that the file did: on a bad sector it would refuse every later one. Where
+// nothing takes its place, as on a full disk, it comes back, or the game would go on from an older backup.
+bool WriteDespiteBadSector(std::string_view name, FunctionRef<bool()> write) {
+    const FilePath path = SaveFilePolicy::GetPath(name);
+    const bool isOutOfReach = FileExists(path) && !SaveFileStore::CanBeRead(path);
+    const auto aside = isOutOfReach ? TrySetAsideOutOfReach(path) : std::nullopt;
+    if (write()) return true;
+    try {
+        if (aside) RenameFileOver(*aside, path);
+    } catch (const Error& failure) {
+        GameLog::LogError("无法访问的存档不能移回：" + failure.Message());
+    }
+    return false;
 }
 
 }  // namespace
@@ -219,14 +233,7 @@ bool SaveManager::HasGoodBackup() {
 }
 
 bool SaveManager::TryGoOnWithout(std::string_view name) {
-    try {
-        const FilePath aside = SaveFileStore::SetDamagedAside(SaveFilePolicy::GetPath(name));
-        GameLog::LogWarning("存档暂时无法访问，文件保留为 " + aside.filename().string() + "。");
-        return true;
-    } catch (const Error& failure) {
-        GameLog::LogError("无法访问的存档不能移开：" + failure.Message());
-        return false;
-    }
+    return TrySetAsideOutOfReach(SaveFilePolicy::GetPath(name)).has_value();
 }
 
 void SaveManager::BackupMainSaveBeforeRun() {
@@ -316,8 +323,9 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
     const LevelManager* level = LevelManager::TryGetExisting();
     if (level && level->IsInSettlementPhase() && !level->IsVictorySettlementPhase()) return false;
     if (!currentRun_) return false;
-    MakeWayOnBadSector(kAutoSave);
-    isRunFileBehind_ = !WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
+    isRunFileBehind_ = !WriteDespiteBadSector(kAutoSave, [&] {
+        return WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
+    });
     if (isRunFileBehind_) return false;
     SettleRunEntries(currentRun_->RunId());
     return true;
@@ -330,8 +338,10 @@ void SaveManager::OnApplicationQuit() {
 
 bool SaveManager::WriteMainSnapshot(const MainProgressData& record, bool prettyPrint,
                                     bool allowProfileReset) {
-    if (!allowProfileReset) MakeWayOnBadSector(kMainSave);
-    return WriteSnapshotToFile(kMainSave, record.ToFields(), prettyPrint, allowProfileReset);
+    const auto write = [&] {
+        return WriteSnapshotToFile(kMainSave, record.ToFields(), prettyPrint, allowProfileReset);
+    };
+    return allowProfileReset ? write() : WriteDespiteBadSector(kMainSave, write);
 }
 
 void SaveManager::RequireReplaceable(std::string_view name, bool allowProfileReset) {
@@ -354,7 +364,9 @@ bool SaveManager::WriteSnapshotToFile(std::string_view name, const SaveFieldBuff
             SanitizeMainProgress(copy);
             SaveFileStore::Write(SaveFilePolicy::GetPath(name), SerializeFileFields(copy, prettyPrint),
                                  kWarn);
+            // What the game still knows outlives a bad sector.
             cachedMainSnapshot_ = nullptr;
+            ReadMainSave();
             return true;
         }
         const auto main = TryReadMainSaveSnapshot();

@@ -8,6 +8,7 @@
 #include "save/format/save_file_store.h"
 #include "save/format/save_profile.h"
 #include "save/save_manager.h"
+#include "testing/out_of_reach.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -140,6 +141,17 @@ TEST_F(SaveFiles, TheLastThreeRunsCanBeFetchedBack) {
     SaveManager::DeleteSaveFamily("mainsave");
     EXPECT_THAT(Names(), testing::ElementsAre("mainsave.json.damaged1", "mainsave.json.damaged2"));
     SaveManager::DeleteSaveFamily("mainsave");
+}
+
+TEST_F(SaveFiles, ABackupOnABadSectorIsNotTheLast) {
+    for (const char* text : {"1", "2"}) {
+        Write(text);
+        SaveManager::BackupMainSaveBeforeRun();
+    }
+    Write("3");
+    const OutOfReach newest("mainsave.json.bak1");
+    SaveManager::BackupMainSaveBeforeRun();
+    EXPECT_EQ(ReadTextFile(SaveFileStore::ListBackups(path).front()), "3");
 }
 
 TEST_F(SaveFiles, AFolderInTheWayIsSetAside) {

@@ -63,6 +63,8 @@ void UnlockNextDifficultyAfterClear(SaveManager& saves) {
     board->SetCustomModeUnlocked(hadCustomMode);
 }
 
+// On a bad sector the file can't be deleted. It would hold the player in the settlement, and bring the lost
+// run back with the sector, so it is set aside.
 bool TryDeleteSettledAutoSave(SaveManager& saves) {
     try {
         saves.DeleteAutoSave();
@@ -74,7 +76,7 @@ bool TryDeleteSettledAutoSave(SaveManager& saves) {
             GameLog::LogError("结算已入账但自动存档无法删除，可安全重试：" + error.Message());
         else
             throw;
-        return false;
+        return saves.TryGoOnWithout("autosave");
     }
 }
 

@@ -36,11 +36,21 @@ void SaveFileStore::Write(const FilePath& path, std::string_view text, Warning w
     Written.Raise(path);
 }
 
+bool SaveFileStore::CanBeRead(const FilePath& path) {
+    try {
+        ReadBinaryFile(path);
+        return true;
+    } catch (const Error&) {
+        return false;
+    }
+}
+
 void SaveFileStore::Backup(const FilePath& path, Warning warning) {
     try {
         if (!FileExists(path)) throw Error(ErrorKind::FileNotFound, "主存档不存在。");
+        // One on a bad sector would otherwise be the last that was ever made.
         for (int number = SaveFilePolicy::BackupCount; number > 1; --number)
-            if (const FilePath newer = BackupPath(path, number - 1); FileExists(newer))
+            if (const FilePath newer = BackupPath(path, number - 1); CanBeRead(newer))
                 CopyWhole(newer, BackupPath(path, number));
         CopyWhole(path, BackupPath(path, 1));
     } catch (const Error& error) {
@@ -69,13 +79,8 @@ FilePath SaveFileStore::CopyDamagedAside(const FilePath& path) {
 }
 
 void SaveFileStore::SetUnreadableBackupsAside(const FilePath& path) {
-    for (const FilePath& backup : ListBackups(path)) {
-        try {
-            ReadBinaryFile(backup);
-        } catch (const Error&) {
-            SetDamagedAside(backup);
-        }
-    }
+    for (const FilePath& backup : ListBackups(path))
+        if (!CanBeRead(backup)) SetDamagedAside(backup);
 }
 
 void SaveFileStore::DeleteFamily(const FilePath& path) {

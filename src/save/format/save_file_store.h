@@ -20,6 +20,9 @@ public:
 
     static void Write(const FilePath& path, std::string_view text, Warning warning);
 
+    // Not one that is missing, or lies on a bad sector.
+    static bool CanBeRead(const FilePath& path);
+
     // Keeps the file as its first backup and moves the older ones on. What fails is only a warning.
     static void Backup(const FilePath& path, Warning warning);
     // Those that there are, newest first. To be read like the file itself.

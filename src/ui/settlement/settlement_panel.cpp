@@ -96,14 +96,6 @@ void PopIn(SceneObject& element, float fromScale, double seconds, double delay) 
     ScaleTo(element.Transform(), 1, seconds).SetEase(Ease::OutBack).SetDelay(delay).SetUnscaled();
 }
 
-// A run's file on a bad sector can't be deleted, and would hold the player here for good. It is kept aside.
-bool TrySettle(LevelManager& level) {
-    if (level.TrySettleRunResult()) return true;
-    SaveManager* saves = SaveManager::TryGetExisting();
-    const std::string_view file = saves ? saves->FindFileOutOfReach() : "";
-    return file == "autosave" && SaveManager::TryGoOnWithout(file) && level.TrySettleRunResult();
-}
-
 }  // namespace
 
 void SettlementPanel::OnCreate() {
@@ -364,7 +356,7 @@ void SettlementPanel::OnReturnButtonClicked() {
     if (isReturning_ || isContinuingToEndless_ || !IsDisplayedSettlementCurrent()) return;
     if (!transitions || transitions->IsTransition()) return;
     isReturning_ = true;
-    if (!TrySettle(*displayedLevel_)) {
+    if (!displayedLevel_->TrySettleRunResult()) {
         isReturning_ = false;
         return;
     }
