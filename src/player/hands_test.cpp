@@ -20,6 +20,7 @@
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
+#include "testing/skill_scenes.h"
 
 namespace game {
 namespace {
@@ -113,6 +114,33 @@ TEST_F(Hands, EveryWeaponGainsFromWhatStrengthensThePrincess) {
                               return MissingBonuses(!dynamic_cast<MeleeWeapon*>(&PrincessWeapon()));
                           }),
               "");
+}
+
+// What she shoots doesn't count as a blow.
+TEST_F(Hands, TheFullMoonIsInTheBlowsOfEveryMeleeWeapon) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    PlayerController::MainPlayer()->TeleportTo(kPlace);
+    const auto trial = [&](const std::string& id) -> std::string {
+        GivePrincess(*this, id);
+        const auto hitSheep = [&] {
+            const EnemyBase& sheep = Target("Sheep");
+            const std::int64_t lost = RunUntil([&] { return HealthLost(sheep) > 0; }) ? HealthLost(sheep) : 0;
+            ClearEnemies();
+            return lost;
+        };
+        const std::int64_t usual = hitSheep();
+        GrantSkill(*this, "S_FullmoonFlask");
+        const std::int64_t atFullMoon = hitSheep();
+        SkillUIManager::Instance()->RemoveSkill(&SkillRecord("S_FullmoonFlask"));
+        const bool strikes = dynamic_cast<MeleeWeapon*>(&PrincessWeapon());
+        const bool isStronger = atFullMoon > usual + kDummyHealth / 20;
+        return usual > 0 && isStronger == strikes ? "" : Format("{0} and then {1}", usual, atFullMoon);
+    };
+    skill_scenes::AtNight([&] {
+        EXPECT_EQ(FaultsAmong(MembersOf(Family::Weapons), trial), "");
+        return 0;
+    });
 }
 
 TEST_F(Hands, ASurvivorsGunGainsFromWhatStrengthensThePrincess) {

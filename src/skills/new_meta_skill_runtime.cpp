@@ -18,7 +18,6 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
 #include "mechanics/towers/sheep_identity.h"
-#include "player/bullet_interception.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
@@ -99,8 +98,7 @@ bool IsFullMoonSource(const DamageInfo& hit, const TowerBase* tower) {
     if (tower)
         return !IsMadeFor(tower, EItemTag::Mana) &&
                (hit.sourceKind == DamageSourceKind::Bullet || hit.sourceRuntimeBullet);
-    return PrincessEnemyBulletInterceptionUtility::IsMeleeWeaponId(
-        std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0));
+    return hit.isDirectWeaponHit;
 }
 
 void ApplyFullMoon(EnemyBase& enemy, DamageInfo& hit, const TowerBase* tower) {
