@@ -12,15 +12,13 @@
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
+#include "skills/skill_registry.h"
 #include "skills/skill_ui_manager.h"
 
 #include <algorithm>
 
 namespace game {
 namespace {
-
-constexpr std::string_view kClassesWithProgress[] = {
-    "Skill_AlmsBox", "Skill_WoodenAbacus", "Skill_OrnamentalFan", "Skill_Jack", "Skill_WeaponReward"};
 
 bool IsValidProgress(std::string_view key, std::int32_t value) {
     // Outside a fight, where every checkpoint is taken, the bounty has no round: the smallest number says so.
@@ -30,7 +28,7 @@ bool IsValidProgress(std::string_view key, std::int32_t value) {
     if (key == WeaponSkill_Jack::CheckpointKey || key == SkillBondCombatEffects::BountyKillCoinCountStateKey)
         return true;
     const SkillDataSO* data = SkillDataManager::GetPersistentSkillData(key);
-    return data && std::ranges::count(kClassesWithProgress, data->SkillClassName) > 0;
+    return data && SkillRegistry::HasProgress(data->SkillClassName);
 }
 
 }  // namespace

@@ -7,9 +7,14 @@
 namespace game {
 namespace {
 
-std::map<std::string_view, SkillRegistry::Factory>& Factories() {
-    static std::map<std::string_view, SkillRegistry::Factory> factories;
-    return factories;
+struct SkillClass {
+    SkillRegistry::Factory create;
+    bool hasProgress;
+};
+
+std::map<std::string_view, SkillClass>& Classes() {
+    static std::map<std::string_view, SkillClass> classes;
+    return classes;
 }
 
 std::vector<void (*)()>& Resets() {
@@ -21,18 +26,23 @@ REGISTER_HOOK(ProcessStage::Reset, "GlobalSkillEffects", &GlobalSkillEffect::Res
 
 }  // namespace
 
-bool SkillRegistry::Add(std::string_view className, Factory factory) {
-    return Factories().emplace(className, factory).second;
+bool SkillRegistry::Add(std::string_view className, Factory factory, bool hasProgress) {
+    return Classes().try_emplace(className, SkillClass{factory, hasProgress}).second;
 }
 
 SkillRegistry::Factory SkillRegistry::TryFind(std::string_view className) {
-    const auto found = Factories().find(className);
-    return found == Factories().end() ? nullptr : found->second;
+    const auto found = Classes().find(className);
+    return found == Classes().end() ? nullptr : found->second.create;
+}
+
+bool SkillRegistry::HasProgress(std::string_view className) {
+    const auto found = Classes().find(className);
+    return found != Classes().end() && found->second.hasProgress;
 }
 
 std::vector<std::string_view> SkillRegistry::ClassNames() {
     std::vector<std::string_view> names;
-    for (const auto& [name, factory] : Factories()) names.push_back(name);
+    for (const auto& [name, made] : Classes()) names.push_back(name);
     return names;
 }
 

@@ -3,8 +3,11 @@
 #include "skills/skill.h"
 
 #include <string_view>
+#include <type_traits>
 
 namespace game {
+
+class ICheckpointSkillProgress;
 
 // Makes a skill class known under its name, in its .cpp file: `REGISTER_SKILL(Skill_Thorns);`
 #define REGISTER_SKILL(Class) \
@@ -17,11 +20,15 @@ public:
 
     template <class T>
     static bool Add(std::string_view className) {
-        return Add(className, [](SkillDataSO& data) { return Share(std::make_unique<T>(data).release()); });
+        return Add(
+            className, [](SkillDataSO& data) { return Share(std::make_unique<T>(data).release()); },
+            std::is_base_of_v<ICheckpointSkillProgress, T>);
     }
-    static bool Add(std::string_view className, Factory factory);
+    static bool Add(std::string_view className, Factory factory, bool hasProgress);
     // Null for an unknown name.
     static Factory TryFind(std::string_view className);
+    // Whether its skills keep a count in a saved run; false for an unknown name.
+    static bool HasProgress(std::string_view className);
     static std::vector<std::string_view> ClassNames();
 
 private:
