@@ -130,7 +130,6 @@ struct SpecialMarks {
     std::string_view id;
     EnhanceMarkDirectionRule directions = EnhanceMarkDirectionRule::AllAdjacent;
     bool refusesConnectors = false;
-    bool countsMechanicalItems = false;
     // Worth nothing to a gun that is never critical.
     bool needsCriticalHits = false;
     // It only makes more of this, and is worth nothing to a gun that doesn't do it.
@@ -158,8 +157,6 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_DominionCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
     {.id = "P_BlightCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
     {.id = "P_ReinforcedBeam", .refusesConnectors = true},
-    {.id = "T_ChainTerminator", .countsMechanicalItems = true},
-    {.id = "T_MartyrSpikes", .countsMechanicalItems = true},
     {.id = "P_FlameCrystal", .needsCriticalHits = true, .addsTo = MechanismExplanationType::Explosion},
     {.id = "P_SparkleFiber", .needsCriticalHits = true},
     {.id = "P_NeonTail", .needsCriticalHits = true},
@@ -419,7 +416,7 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
         (IsPledged(targetUnit) && !marks.pledges))
         return false;
     const auto countsFamily = [&](const MarkedUnit& tower, const MarkedUnit& item) {
-        return SpecialMarksOf(tower.id).countsMechanicalItems
+        return TrapAdjacencyUtility::CountsMechanicalItems(tower.id)
                    ? IsMechanicalItem(item)
                    : HasMatchingTag(item.ResolveLinkTags(), ResolveTowerAffectedTags(tower.unit));
     };

@@ -1,5 +1,6 @@
 #include "field/maps/special_terrain_tiles.h"
 
+#include "combat/content/rules/link_effect_targets.h"
 #include "engine/base/ordered_set.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
@@ -255,8 +256,8 @@ void SnowAmplifierTiles::SetEffect(GridTile& tile, bool value) const {
 }
 
 bool SnowAmplifierTiles::IsEligible(std::string_view contentId) {
-    return contentId.starts_with("P_") && !contentId.starts_with("P_Connector") &&
-           contentId != "P_ArmorConnector" && std::ranges::count(uniqueEffects, contentId) == 0;
+    return contentId.starts_with("P_") && !LinkEffectTargetRules::IsConnectorGene(contentId) &&
+           std::ranges::count(uniqueEffects, contentId) == 0;
 }
 
 std::int32_t SnowAmplifierTiles::GetMultiplier(const SceneObject* source) {

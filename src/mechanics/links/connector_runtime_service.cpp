@@ -1,6 +1,7 @@
 #include "mechanics/links/connector_runtime_service.h"
 
 #include "combat/content/genes/gene_runtime_configurations.h"
+#include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/station_configurations.h"
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/session/combat_host_services.h"
@@ -30,8 +31,6 @@ namespace game {
 namespace {
 
 constexpr std::string_view kArmorConnectorTower = "T_ArmorConnector";
-constexpr std::string_view kConnectorGenes[] = {"P_Connector1", "P_Connector2",
-                                                ConnectorDamageTransferService::ArmorConnectorId};
 constexpr std::string_view kLocalGenes[] = {
     "P_BlackHoleDriver", "P_VeskSplitPrism", "P_BlightCrown",      "P_ReinforcedBeam",    "P_KiloweightLens",
     "P_BloodseaPrism",   "P_DominionCrown",  "P_Resonator",        "P_GoldenAlchemicPot", "P_IRLaser",
@@ -79,6 +78,10 @@ bool HasEnoughDefenders(TowerBase& tower) {
 }
 
 }  // namespace
+
+bool ConnectorRules::IsConnectorGeneId(std::string_view id) {
+    return LinkEffectTargetRules::IsConnectorGene(id);
+}
 
 bool ConnectorRules::IsConnectorGene(const GeneBase* gene) {
     return gene && IsConnectorGeneId(gene->ContentId());
@@ -311,7 +314,7 @@ ConnectorSource& ConnectorRuntimeService::Register(SceneObject& owner, Connector
 
 bool ConnectorRuntimeService::TryRegisterGene(GeneBase* gene,
                                               const ConnectorGeneConfiguration& configuration) {
-    if (disposed_ || !gene || std::ranges::count(kConnectorGenes, configuration.contentId) == 0) return false;
+    if (disposed_ || !gene || !ConnectorRules::IsConnectorGeneId(configuration.contentId)) return false;
     Register(gene->Object(), ConnectorKind::Gene);
     return true;
 }

@@ -25,9 +25,7 @@ struct ConnectorRules {
     static std::int32_t GetApplicationCount(std::int32_t transmissionTimes) {
         return std::max(1, transmissionTimes);
     }
-    static bool IsConnectorGeneId(std::string_view id) {
-        return id.starts_with("P_Connector") || id == "P_ArmorConnector";
-    }
+    static bool IsConnectorGeneId(std::string_view id);
     static bool IsConnectorGene(const GeneBase* gene);
     static bool MakesConnectors(std::string_view id) {
         return IsConnectorGeneId(id) || id == BeaconCoatingId;

@@ -44,8 +44,7 @@ bool CheckTowerAffectedByTags(const ILinkable& source, const ILinkable& target) 
 }
 
 bool IsMechanicalTagEffectTower(const ILinkable& linkable) {
-    const std::string id = ContentIdOf(linkable);
-    return id == "T_ChainTerminator" || id == "T_MartyrSpikes";
+    return TrapAdjacencyUtility::CountsMechanicalItems(ContentIdOf(linkable));
 }
 
 bool CheckMechanicalTagEffectPair(const ILinkable& source, const ILinkable& target) {

@@ -1,8 +1,8 @@
 #include "mechanics/towers/tower_tag_runtime_service.h"
 
 #include <algorithm>
-#include <array>
 
+#include "combat/content/towers/station_configurations.h"
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
@@ -11,30 +11,14 @@
 #include "field/entities/tower_base.h"
 #include "mechanics/links/connector_runtime_service.h"
 #include "mechanics/towers/guard_combat_runtime_service.h"
+#include "mechanics/towers/guard_runtime_configuration.h"
+#include "mechanics/towers/trap_adjacency_utility.h"
 #include "mechanics/towers/trap_runtime_service.h"
 
 namespace game {
 namespace {
 
 using enum EItemTag;
-
-struct DedicatedRequirements {
-    std::string_view contentId;
-    std::array<EItemTag, 3> tags;
-};
-
-constexpr DedicatedRequirements kDedicatedRequirements[] = {{"T_PrismMarshal", {Guard, Laser}},
-                                                            {"T_GroveWarden", {Guard, Nature}},
-                                                            {"T_FrostEffigy", {Guard, Freeze}},
-                                                            {"T_BastionMarshal", {Guard, Defend}},
-                                                            {"T_BlastMarshal", {Guard, Explosive}},
-                                                            {"T_BloodboundSentry", {Guard, Blood}},
-                                                            {"T_CyberShepherd", {Guard, Mana}},
-                                                            {"T_SentryOverlord", {Guard}},
-                                                            {"T_ShadowHunter", {Guard}},
-                                                            {"T_ArmorConnector", {Defend}},
-                                                            {"T_ChainTerminator", {Energy, Heavy, Laser}},
-                                                            {"T_MartyrSpikes", {Energy, Heavy, Laser}}};
 
 void AddRequirement(std::vector<EItemTag>& tags, EItemTag tag) {
     if (tag != None && !Holds(tags, tag)) tags.push_back(tag);
@@ -43,6 +27,17 @@ void AddRequirement(std::vector<EItemTag>& tags, EItemTag tag) {
 void AddRequirements(std::vector<EItemTag>& tags, const TowerTagEffectConfig& effect) {
     AddRequirement(tags, effect.RequiredTag);
     AddRequirement(tags, effect.SecondaryRequiredTag);
+}
+
+// What traps, guards and connectors count for themselves.
+std::vector<EItemTag> FamiliesCountedBy(std::string_view towerId) {
+    if (TrapAdjacencyUtility::CountsMechanicalItems(towerId))
+        return {std::begin(TrapAdjacencyUtility::MechanicalFallbackTags),
+                std::end(TrapAdjacencyUtility::MechanicalFallbackTags)};
+    if (const GuardTraits* guard = GuardTraits::Find(towerId); guard && guard->tag)
+        return {Guard, guard->tag->secondaryTag};
+    if (ConnectorTowerConfiguration::Table().TryFindRow(towerId, 0)) return {Defend};
+    return {};
 }
 
 // An effect that needs a number of stacks is all or nothing.
@@ -78,11 +73,9 @@ bool TowerTagRuntimeService::TryConfigure(TowerBase* tower, const TowerTagConfig
 
 bool TowerTagRuntimeService::TryGetPreviewRequirements(const TowerTagConfiguration& configuration,
                                                        std::vector<EItemTag>& affectedTags) {
-    for (const DedicatedRequirements& dedicated : kDedicatedRequirements) {
-        if (dedicated.contentId != configuration.contentId) continue;
-        for (const EItemTag tag : dedicated.tags) AddRequirement(affectedTags, tag);
-        return true;
-    }
+    const std::vector<EItemTag> counted = FamiliesCountedBy(configuration.contentId);
+    for (const EItemTag tag : counted) AddRequirement(affectedTags, tag);
+    if (!counted.empty()) return true;
     const auto effect = StatusRuntimeService::TryResolveTowerTagEffectConfig(configuration);
     if (effect) AddRequirements(affectedTags, *effect);
     return effect.has_value();

@@ -18,6 +18,8 @@ struct TrapAdjacencyUtility {
     static constexpr EItemTag MechanicalFallbackTags[] = {EItemTag::Energy, EItemTag::Heavy, EItemTag::Laser};
 
     static bool IsTrap(const FieldItem* item);
+    // True for a trap that its neighbours strengthen: the mechanical ones do.
+    static bool CountsMechanicalItems(std::string_view towerId);
     static bool IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id);
     static std::int32_t CountAdjacentMechanicalItems(const TowerBase* tower);
     // The living ones; the tower itself comes first.

@@ -1,6 +1,7 @@
 #include "mechanics/towers/trap_body_state.h"
 
 #include "combat/content/towers/station_configurations.h"
+#include "combat/content/towers/tower_tag_configuration.h"
 #include "core/vocabulary/item_family.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
@@ -22,6 +23,11 @@ namespace game {
 bool TrapAdjacencyUtility::IsTrap(const FieldItem* item) {
     return dynamic_cast<const TowerBase*>(item) &&
            TrapTowerConfiguration::Table().TryFindRow(item->ContentId(), 0);
+}
+
+bool TrapAdjacencyUtility::CountsMechanicalItems(std::string_view towerId) {
+    return TrapTowerConfiguration::Table().TryFindRow(towerId, 0) &&
+           TowerTagConfiguration::RequiredValueCount(towerId);
 }
 
 bool TrapAdjacencyUtility::IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id) {

@@ -427,8 +427,7 @@ void TrapRuntimeService::Dispose() {
 
 bool TrapRuntimeService::ConfigureTag(TowerBase* tower, const TowerTagConfiguration& configuration,
                                       std::vector<EItemTag>& affectedTags) {
-    if (!tower || (configuration.contentId != kChainTerminator && configuration.contentId != kMartyrSpikes))
-        return false;
+    if (!tower || !TrapAdjacencyUtility::CountsMechanicalItems(configuration.contentId)) return false;
     const std::int32_t id = tower->Object().InstanceId();
     tagMagnitudes_[id] = configuration.primaryMagnitude;
     for (const EItemTag tag : TrapAdjacencyUtility::MechanicalFallbackTags)
@@ -443,7 +442,7 @@ bool TrapRuntimeService::TryGetTagEffectState(const TowerBase* tower, std::int32
     state = kNoSuchEffect;
     if (!tower) return false;
     const std::string& id = tower->Data() ? tower->ContentId() : tower->SpecifiedID();
-    if (id != kChainTerminator && id != kMartyrSpikes) return false;
+    if (!TrapAdjacencyUtility::CountsMechanicalItems(id)) return false;
     if (applyIndex != 0) return true;
     const std::int32_t mechanical = TrapAdjacencyUtility::CountAdjacentMechanicalItems(tower);
     if (id == kMartyrSpikes)
