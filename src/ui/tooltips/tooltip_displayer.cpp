@@ -33,6 +33,8 @@ REGISTER_TYPE(TooltipDisplayer)
 namespace {
 
 constexpr float kGapToPoint = 32, kTopBars = 96, kHalfCell = 48;
+// Each halves what the panel may still be wider.
+constexpr int kStepsToWidth = 4;
 
 bool IsSame(const TooltipDisplayer::Placement& a, const TooltipDisplayer::Placement& b) {
     const auto isNear = [](Vector2 u, Vector2 v) { return (u - v).SquaredLength() < 1e-10f; };
@@ -77,13 +79,12 @@ float HeightOfSkillButtonsIn(const RectTransform& panel) {
 
 // Whether a panel that stands there would cover a page of the guide, whose text is the player's next step.
 // One that has made way for the last item's panel is about to come back.
-bool IsGuideAt(float x, const RectTransform& panel) {
+bool IsGuideAt(float x, float width, const RectTransform& panel) {
     const auto* page = World::Current().FindFirst<TutorialSystem::TutorialPopupUI>();
     const RectTransform* space = panel.Owner().Parent() ? panel.Owner().Parent()->TryRect() : nullptr;
     if (!page || !space) return false;
     const Rect taken = page->PlaceIn(*space);
-    const float half = panel.Size().x * panel.Owner().LocalScale().x / 2;
-    return x - half < taken.XMax() && x + half > taken.x;
+    return x - width / 2 < taken.XMax() && x + width / 2 > taken.x;
 }
 
 }  // namespace
@@ -138,14 +139,14 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
         if (const RectTransform* area = SafeAreaRect ? SafeAreaRect->Transform().TryRect() : nullptr) {
             const Rect safe = area->LocalRect();
             const float room = (shift.x < 0 ? point.x - safe.x : safe.XMax() - point.x) - boundary.x;
-            const float needed = PanelRect()->Size().x * GetDesignPanelScale().x + kGapToPoint;
+            const float width = DesignWidth() * GetDesignPanelScale().x, needed = width + kGapToPoint;
             // The offers lie below the safe area, where no panel covers them. Badges stand between the panel
             // and its item, and would cover it where they reach up to it: from the other side they point
             // away.
             // A badge that comes or goes meanwhile doesn't send it to the other side.
             if (!badgesCoverItem_) badgesCoverItem_ = HeightOfBadgesBeside(point.y) > -kHalfCell;
             if (safe.Contains(point) &&
-                (room < needed || IsGuideAt(point.x + shift.x, *PanelRect()) || *badgesCoverItem_))
+                (room < needed || IsGuideAt(point.x + shift.x, width, *PanelRect()) || *badgesCoverItem_))
                 shift.x = -shift.x;
         }
         ApplyAnchoredLayoutAndFit({point + shift}, true);
@@ -160,10 +161,11 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
     }
 }
 
-float TooltipDisplayer::HeightOfBadgesBeside(float item) const {
+float TooltipDisplayer::HeightOfBadgesBeside(float item) {
     if (!BuffBadgeRoot()) return -std::numeric_limits<float>::infinity();
     // Both may still have the sizes of the last unit's.
     if (layoutDirty_) {
+        PanelRect()->SetWidth(DesignWidth());
         Layouts::RebuildNow(*UIPanel);
         Layouts::RebuildNow(*BuffBadgeRoot());
     }
@@ -214,7 +216,7 @@ void TooltipDisplayer::ApplyPendingLayout() {
         panel->SetAll(placement_->anchorMin, placement_->anchorMax, placement_->pivot,
                       placement_->anchoredPosition, panel->SizeDelta());
     panel->Owner().SetLocalScale(GetDesignPanelScale());
-    if (rebuilds) Layouts::RebuildNow(*UIPanel);
+    if (rebuilds) LayOutContent(*panel);
     FitAndClamp(*panel);
     SnapToPixels(*panel);
     badgeStrip.RefreshBuffBadgePosition(isTooltipDisplayedOnRightSide_);
@@ -223,24 +225,53 @@ void TooltipDisplayer::ApplyPendingLayout() {
         badgeStrip.KeepBelow(*area, area->LocalRect().YMax() - boundary.y);
 }
 
-void TooltipDisplayer::FitAndClamp(RectTransform& panel) {
-    const RectTransform* area = SafeAreaRect ? SafeAreaRect->Transform().TryRect() : nullptr;
-    if (!area) return;
-    const Rect safe =
-        Rect::FromMinMax(area->LocalRect().Min() + boundary, area->LocalRect().Max() - boundary);
-    const Vector2 pivot = panel.Owner().LocalPosition().XY();
-    Vector3 scale = GetDesignPanelScale();
-    if (scale.x > 0) {
-        const float most = placement_ && placement_->fitToAnchoredSafeArea
-                               ? tooltip_fit::MaxScaleAt(pivot, panel.LocalRect(), safe)
-                               : tooltip_fit::MaxScale(panel.LocalRect(), safe);
-        scale = scale * Clamp01(most / scale.x);
-        panel.Owner().SetLocalScale(scale);
+// A panel that is too high gets longer lines as far as it is shrunk, so that it keeps its width on the screen
+// and its letters lose less.
+void TooltipDisplayer::LayOutContent(RectTransform& panel) {
+    const float usual = DesignWidth();
+    const auto shareAt = [&](float width) {
+        panel.SetWidth(width);
+        Layouts::RebuildNow(*UIPanel);
+        return ShareThatFits(panel);
+    };
+    const float least = shareAt(usual);
+    if (least <= 0 || least >= 1) return;
+    float narrow = usual, wide = usual / least;
+    for (int step = 0; step < kStepsToWidth; ++step) {
+        const float width = (narrow + wide) / 2;
+        (shareAt(width) * width <= usual ? narrow : wide) = width;
     }
+    // Where it is too wide already, longer lines would only make it smaller.
+    if (shareAt(narrow) < least) shareAt(usual);
+}
+
+std::optional<Rect> TooltipDisplayer::SafeRect() const {
+    const RectTransform* area = SafeAreaRect ? SafeAreaRect->Transform().TryRect() : nullptr;
+    if (!area) return std::nullopt;
+    return Rect::FromMinMax(area->LocalRect().Min() + boundary, area->LocalRect().Max() - boundary);
+}
+
+float TooltipDisplayer::ShareThatFits(const RectTransform& panel) {
+    const std::optional<Rect> safe = SafeRect();
+    const float scale = GetDesignPanelScale().x;
+    if (!safe || scale <= 0) return 1;
+    const float most =
+        placement_ && placement_->fitToAnchoredSafeArea
+            ? tooltip_fit::MaxScaleAt(panel.Owner().LocalPosition().XY(), panel.LocalRect(), *safe)
+            : tooltip_fit::MaxScale(panel.LocalRect(), *safe);
+    return Clamp01(most / scale);
+}
+
+void TooltipDisplayer::FitAndClamp(RectTransform& panel) {
+    const std::optional<Rect> safe = SafeRect();
+    if (!safe) return;
+    const Vector2 pivot = panel.Owner().LocalPosition().XY();
+    const Vector3 scale = GetDesignPanelScale() * ShareThatFits(panel);
+    panel.Owner().SetLocalScale(scale);
     if (!placement_ || !placement_->clampToSafeArea) return;
     // As far as there is room, it leaves the bars at the top free: whoever buys counts the coins.
-    Rect free = safe;
-    free.height -= Clamp(safe.height - panel.LocalRect().height * scale.y, 0.0f, kTopBars);
+    Rect free = *safe;
+    free.height -= Clamp(free.height - panel.LocalRect().height * scale.y, 0.0f, kTopBars);
     MovePivotTo(panel, tooltip_fit::ClampPivot(pivot, panel.LocalRect(), scale.XY(), free));
 }
 
@@ -267,6 +298,11 @@ RectTransform* TooltipDisplayer::PanelRect() const {
 Vector3 TooltipDisplayer::GetDesignPanelScale() {
     if (!designScale_ && UIPanel) designScale_ = UIPanel->Transform().LocalScale();
     return designScale_.value_or(Vector3::One());
+}
+
+float TooltipDisplayer::DesignWidth() {
+    if (!designWidth_) designWidth_ = PanelRect()->Size().x;
+    return *designWidth_;
 }
 
 std::string_view TooltipDisplayer::GetRarityText(std::int32_t rarity) {

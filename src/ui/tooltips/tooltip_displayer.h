@@ -50,6 +50,7 @@ public:
     // Null while there are no badges.
     SceneObject* BuffBadgeRoot() const { return badgeStrip.ActiveRoot(); }
     Vector3 GetDesignPanelScale();
+    float DesignWidth();
     Sprite* GetTagSprite(EItemTag tag) const {
         return tagConfigSO ? tagConfigSO->GetTagSprite(tag) : nullptr;
     }
@@ -71,16 +72,21 @@ protected:
 private:
     void Represent();
     void ApplyPendingLayout();
+    void LayOutContent(RectTransform& panel);
+    std::optional<Rect> SafeRect() const;
+    // Of its usual scale.
+    float ShareThatFits(const RectTransform& panel);
     void FitAndClamp(RectTransform& panel);
     Vector2 ToParent(Vector2 screenPos);
     // Of their upper edge over the item's middle, if the panel stands level with it. Both in the coordinates
     // of the panel's parent.
-    float HeightOfBadgesBeside(float item) const;
+    float HeightOfBadgesBeside(float item);
 
     TooltipDataPtr data_;
     Ref<TooltipTagConfigSO> tagConfigSO;
     std::optional<Placement> placement_;
     std::optional<Vector3> designScale_;
+    std::optional<float> designWidth_;
     bool layoutDirty_ = false, positionDirty_ = false, applyingLayout_ = false;
     bool isTooltipDisplayedOnRightSide_ = true;
     // Decided once for each item that is shown.

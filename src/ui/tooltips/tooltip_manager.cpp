@@ -252,7 +252,11 @@ TooltipDisplayer& TooltipManager::EnsureTerrainDisplayer() {
     TooltipDisplayer& copy =
         Instantiate(*geneTooltipDisplayer, {.parent = geneTooltipDisplayer->Object().Parent()});
     copy.Object().SetName("Panel_Tooltip_Terrain");
-    if (copy.UIPanel) copy.UIPanel->Transform().SetLocalScale(geneTooltipDisplayer->GetDesignPanelScale());
+    // The original may be shrunk now for what it shows.
+    if (RectTransform* panel = copy.PanelRect()) {
+        panel->Owner().SetLocalScale(geneTooltipDisplayer->GetDesignPanelScale());
+        panel->SetWidth(geneTooltipDisplayer->DesignWidth());
+    }
     terrainDisplayer_ = copy;
     return copy;
 }

@@ -230,6 +230,23 @@ TEST_F(Tooltips, ASpecialTileGetsItsOwnPanelBesideTheUnits) {
     EXPECT_FALSE(terrain->IsShown());
 }
 
+// One with much to say was as narrow as half of another, and its letters as small.
+TEST_F(Tooltips, TheLongestTextKeepsItsCardAsWideAsOthers) {
+    StartOnOpenBoard(*this);
+    float usual = 0;
+    for (const char* id : {"T_Pistol", "T_BloodboundSentry", "T_GroveWarden", "T_BlastRefractor"}) {
+        SCOPED_TRACE(id);
+        TowerBase& tower = PutTower(*this, id, kLeft);
+        Hover(AimAtCell(CellsHeldBy(*tower.gridUnit).front()));
+        ExpectWholeAndOnScreen(TowerPanel());
+        const float width = ScreenBounds(TowerPanel()).width;
+        if (usual == 0) usual = width;
+        EXPECT_NEAR(width, usual, usual / 20);
+        tower.Dead();
+        Step(2);
+    }
+}
+
 // Beside a gene, so that the figures are not simply those of the record.
 TEST_F(Tooltips, EveryTowerOnTheFieldShowsItsOwnFigures) {
     StartOnOpenBoard(*this, {.width = 1024, .height = 768});
