@@ -66,8 +66,9 @@ class CleanSlate : public ::testing::EmptyTestEventListener {
         if (!result.file_name() && std::current_exception())
             std::fputs(WayTo(engine::ToError(std::current_exception())).c_str(), stdout);
     }
-    void OnTestEnd(const ::testing::TestInfo&) override {
+    void OnTestEnd(const ::testing::TestInfo& test) override {
         dataFolder_.reset();
+        if (test.result()->Failed()) engine::ShowHeldWarnings();
         if (const auto errors = engine::LoggedErrorCount() - errorsBefore_; errors > 0)
             ADD_FAILURE() << errors << " error(s) were logged, and no LogCapture took them.";
     }

@@ -4,6 +4,7 @@
 #include "engine/base/error.h"
 #include "engine/base/log_console.h"
 #include "engine/base/main_thread.h"
+#include "engine/base/ordered_map.h"
 
 #include <algorithm>
 #include <atomic>
@@ -139,15 +140,20 @@ private:
 
     void WriteToConsole(LogType type, const std::string& line) {
         if (type == LogType::Warning && held_ && !showsAll_) {
-            *held_ += line;
+            held_->TryAdd(line, 0);
+            ++held_->At(line);
             return;
         }
         if (IsFailure(type)) WriteHeld();
         if (showsAll_ || type != LogType::Log) std::fwrite(line.data(), 1, line.size(), stderr);
     }
     void WriteHeld() {
-        if (held_) std::fwrite(held_->data(), 1, held_->size(), stderr);
-        held_.reset();
+        if (!held_) return;
+        for (const auto& [line, count] : *held_) {
+            const std::string times = count > 1 ? "(" + std::to_string(count) + " times) " : "";
+            std::fputs((times + line).c_str(), stderr);
+        }
+        held_->clear();
     }
 
     // Flushed each time: the last lines before a crash are those that matter.
@@ -180,8 +186,8 @@ private:
     std::FILE* file_ = nullptr;
     std::string early_;
     bool isEarly_ = true;
-    // The warnings that wait, while any do.
-    std::optional<std::string> held_;
+    // The warnings that wait, with how often each came; nothing where they don't wait.
+    std::optional<OrderedMap<std::string, int>> held_;
     std::atomic<bool> showsAll_ = true;
     std::atomic<std::int64_t> errorCount_ = 0;
     // Touched by the main thread only.

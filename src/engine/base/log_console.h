@@ -8,7 +8,7 @@ void ShowAllOnConsole(bool isShown);
 
 // From now on warnings wait, and those that did are forgotten: a test's are worth reading only once it fails.
 void HoldWarnings();
-// Prints them. So does a failure that is logged.
+// Prints each that waits once, with how often it came; later ones wait on. So does a failure that is logged.
 void ShowHeldWarnings();
 
 }  // namespace engine

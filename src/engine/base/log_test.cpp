@@ -64,16 +64,20 @@ TEST(Log, ExceptionsTellAllInnerFailuresAndWhereTheyBegan) {
     EXPECT_EQ(capture.Entries().at(1).stackTrace, "");
 }
 
-TEST(Log, HeldWarningsAreShownOnDemand) {
+TEST(Log, HeldWarningsAreShownOnDemandAndOnceEach) {
     const auto shownBy = [](auto call) {
         ::testing::internal::CaptureStderr();
         call();
         return ::testing::internal::GetCapturedStderr();
     };
     HoldWarnings();
-    EXPECT_EQ(shownBy([] { LogWarning("one"); }), "");
-    EXPECT_EQ(shownBy([] { ShowHeldWarnings(); }), "[Warning] one\n");
-    EXPECT_EQ(shownBy([] { LogWarning("two"); }), "[Warning] two\n");
+    const auto warn = [] {
+        for (const char* text : {"one", "two", "one", "one"}) LogWarning(text);
+    };
+    EXPECT_EQ(shownBy(warn), "");
+    EXPECT_EQ(shownBy([] { ShowHeldWarnings(); }), "(3 times) [Warning] one\n[Warning] two\n");
+    EXPECT_EQ(shownBy([] { LogWarning("later"); }), "");
+    EXPECT_EQ(shownBy([] { ShowHeldWarnings(); }), "[Warning] later\n");
     HoldWarnings();
     LogWarning("forgotten");
     HoldWarnings();
