@@ -146,8 +146,9 @@ TEST_F(EnemyActs, NobodyTouchesWhatIsCoatedWithTheGhost) {
 TEST_F(EnemyActs, WhatARiderKnocksOffIsTheSameWhenItIsSetBack) {
     const auto trial = [&](const std::string& id) -> std::string {
         StartOnOpenBoard(*this);
-        auto& twin = PutUnit(*this, id, {1, 3}).Get<FieldItem>();
-        const Vector2 place = PutUnit(*this, id, {9, 3}).GetPosition();
+        // Even the longest stand clear of the dragon here, whose neighbors they'd else count.
+        auto& twin = PutUnit(*this, id, {0, 3}).Get<FieldItem>();
+        const Vector2 place = PutUnit(*this, id, {8, 3}).GetPosition();
         StartQuietFight(*this);
         CeaseFire(*this);
         EnemyBase& rider = PutEnemy(*this, "Rider", place + Vector2{2.4f, 0});
@@ -156,7 +157,7 @@ TEST_F(EnemyActs, WhatARiderKnocksOffIsTheSameWhenItIsSetBack) {
         rider.Recycle();
         WinFight(*this);
         PlayToNextShop(*this);
-        Drag(Find<StorageBoxController>().Items().at(0)->Object(), AimAtCell({9, 3}));
+        Drag(Find<StorageBoxController>().Items().at(0)->Object(), Aim::InWorld(place));
         // The round's coins arrive meanwhile.
         Run(2);
         BoardNumbers aside, setBack;
@@ -173,8 +174,7 @@ TEST_F(EnemyActs, WhatARiderKnocksOffIsTheSameWhenItIsSetBack) {
     const std::vector<std::string> traps = MembersOf(Family::Traps);
     std::erase_if(items, [&](const std::string& id) { return std::ranges::count(traps, id) > 0; });
     const FamilyException exceptions[] = {{"P_HandGrenade", "it is spent when it is set down"},
-                                          {"P_RedFruitTree", "only the twin has borne fruit"},
-                                          {"T_BlackHoleMaker", "its black hole swallows the rider"}};
+                                          {"P_RedFruitTree", "only the twin has borne fruit"}};
     EXPECT_EQ(FaultsAmong(SomeOf(items, 2, {"T_GoldenWall"}), trial, exceptions), "");
 }
 
