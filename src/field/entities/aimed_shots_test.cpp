@@ -1,6 +1,8 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/enemy_data.h"
+#include "combat/content/towers/laser_tower_configuration.h"
 #include "engine/content/assets.h"
+#include "field/bullets/bullet_world.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
@@ -24,7 +26,6 @@ namespace {
 class AimedShots : public MechanismFixture {
 protected:
     static constexpr std::string_view kEnemy = "Common", kHero = "B_SwordHero", kObstacle = "O_Stone";
-    // Enough for the spheres that fire anywhere.
     static constexpr double kPatience = 60;
 
     void SetUp() override {}
@@ -72,16 +73,25 @@ protected:
         Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
         Step(2);
     }
+    // Where a gun's beams go anywhere, whoever stands alone may be missed for long: there are five around it.
+    static std::vector<float> SidesFor(const std::string& shooter) {
+        const LaserTowerConfiguration* laser = LaserTowerConfiguration::Table().TryFindFixed(shooter);
+        if (laser && laser->useRandomDirection) return {0, -90, -45, 45, 90};
+        return {0};
+    }
     // What circles its gun only meets those who stand at the edge of its range.
     std::string HarmsWithinReach(
-        std::string_view kind, Vector2 origin, std::initializer_list<float> distances,
-        FunctionRef<void(SceneObject&)> aim = [](SceneObject&) {}) {
+        const std::string& shooter, std::string_view kind, Vector2 origin,
+        std::initializer_list<float> distances, FunctionRef<void(SceneObject&)> aim = [](SceneObject&) {}) {
         bool isHarmed = false;
         for (const float distance : distances) {
             if (isHarmed) break;
-            const Ref<SceneObject> target = PutTarget(kind, origin + Vector2{distance, 0});
-            aim(*target);
-            isHarmed = RunUntil([&] { return IsHarmed(target); }, kPatience);
+            std::vector<Ref<SceneObject>> targets;
+            for (const float degrees : SidesFor(shooter))
+                targets.emplace_back(
+                    PutTarget(kind, origin + BulletWorld::RotateOffset({distance, 0}, degrees)));
+            aim(*targets[0]);
+            isHarmed = RunUntil([&] { return std::ranges::any_of(targets, &IsHarmed); }, kPatience);
             Clear();
         }
         return isHarmed ? "" : Format("{0} stays unharmed. ", kind);
@@ -95,21 +105,19 @@ TEST_F(AimedShots, OfTowersHurtEnemiesAndHeroes) {
     CeaseFire(*this);
     std::vector<std::string> towers = SomeOf(Guns(), 10);
     std::ranges::copy(SomeOf(MembersOf(Family::Traps), 2), std::back_inserter(towers));
-    EXPECT_EQ(FaultsAmong(towers,
-                          [&](const std::string& id) {
-                              TowerBase& tower = PutTower(*this, id, {1, 3});
-                              const Vector2 place = tower.Transform().Position().XY();
-                              const float range =
-                                  tower.Data()->IsGun() ? Stat(tower, EUnitProperty::AttackRange) : 0;
-                              std::string fault;
-                              // To the left, where nothing else stands, and clear of the longest gun.
-                              for (const std::string_view kind : {kEnemy, kHero})
-                                  fault += HarmsWithinReach(
-                                      kind, place, {-std::min(range, 2.4f), -std::max(0.0f, range - 0.1f)});
-                              Remove(tower);
-                              return fault;
-                          }),
-              "");
+    const auto trial = [&](const std::string& id) {
+        TowerBase& tower = PutTower(*this, id, {1, 3});
+        const Vector2 place = tower.Transform().Position().XY();
+        const float range = tower.Data()->IsGun() ? Stat(tower, EUnitProperty::AttackRange) : 0;
+        std::string fault;
+        // To the left, where nothing else stands, and clear of the longest gun.
+        for (const std::string_view kind : {kEnemy, kHero})
+            fault +=
+                HarmsWithinReach(id, kind, place, {-std::min(range, 2.4f), -std::max(0.0f, range - 0.1f)});
+        Remove(tower);
+        return fault;
+    };
+    EXPECT_EQ(FaultsAmong(towers, trial), "");
 }
 
 TEST_F(AimedShots, OfThePrincessHurtEnemiesHeroesAndObstacles) {
@@ -123,7 +131,7 @@ TEST_F(AimedShots, OfThePrincessHurtEnemiesHeroesAndObstacles) {
                               std::string fault;
                               for (const std::string_view kind : {kEnemy, kHero, kObstacle}) {
                                   PlayerController::MainPlayer()->TeleportTo(place);
-                                  fault += HarmsWithinReach(kind, place, {1},
+                                  fault += HarmsWithinReach(id, kind, place, {1},
                                                             [&](SceneObject& target) { Click(target); });
                               }
                               return fault;
@@ -152,7 +160,7 @@ TEST_F(AimedShots, OfASurvivorHurtEnemiesHeroesAndObstacles) {
                               for (const std::string_view kind : {kEnemy, kHero, kObstacle}) {
                                   PlayerController::MainPlayer()->TeleportTo(place);
                                   Step(2);
-                                  fault += HarmsWithinReach(kind, place, {2, range - 0.1f},
+                                  fault += HarmsWithinReach(id, kind, place, {2, range - 0.1f},
                                                             [&](SceneObject& target) { Click(target); });
                               }
                               return fault;
