@@ -200,20 +200,23 @@ TEST_F(Catalogue, TheIceCubeFreezesWhatIsNearAndTheDeicerExecutesIt) {
 }
 
 TEST_F(Catalogue, NoCastKillsABossAtOnce) {
-    Fight();
-    const auto trial = [&](const std::string& skill) -> std::string {
-        GrantSkill(*this, skill);
+    // A wave that ends meanwhile would take the boss with it.
+    StartEmptyFight(*this);
+    Princess().TeleportTo(gun->Transform().Position().XY() + Vector2{0, -0.5f});
+    const auto trial = [&](const std::string& id) -> std::string {
+        const Skill& skill = GrantSkill(*this, id);
         EnemyBase& boss = PutEnemy(*this, "B_SwordHero", Princess().BodyPosition() + Vector2{1, 0});
         const EnemyLife life(&boss);
         boss.FillHpTo(1'000'000);
         NewMetaSkillHelpers::Freeze(boss, nullptr, 3, 2);
         NewMetaSkillHelpers::Wound(boss, nullptr, 3);
         Step(2);
+        if (!skill.CanExecute()) return "it can't be cast";
         Cast();
         Run(2.5);
         const bool survives = life.IsCurrent();
         if (survives) boss.Recycle();
-        Drop(skill);
+        Drop(id);
         return survives ? "" : "it does";
     };
     const FamilyException exceptions[] = {{"S_Deicer", "It executes whoever is frozen, heroes too"}};
