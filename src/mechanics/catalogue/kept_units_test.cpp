@@ -64,6 +64,9 @@ protected:
         }
         WinFight(*this);
         PlayToNextShop(*this);
+        // Some items are worth more with each coin on the counter, to which the round's pay still flies.
+        const CoinManager& coins = *CoinManager::Instance();
+        ASSERT_TRUE(RunUntil([&] { return coins.DisplayCoin() == coins.Coin(); }));
         Run(1);
     }
 
