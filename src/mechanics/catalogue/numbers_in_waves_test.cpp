@@ -261,30 +261,48 @@ TEST_F(NumbersInWaves, AShotKeepsItsPromiseWithAThirdOfItsHitsAtLeast) {
     const IsKept leavesHimAlive = [](const DamageInfo&, const EnemyBase& enemy) {
         return enemy.Health() > 0;
     };
-    const std::pair<const char*, IsKept> rows[] = {{"T_BlackHoleMaker", endsTheShot},
-                                                   {"T_IceAge", endsTheShot},
-                                                   {"T_MutationBlaster", leavesHimAlive},
-                                                   {"T_RamsHornMagicGun", leavesHimAlive},
-                                                   {"T_ShepherdsWhisper", leavesHimAlive}};
-    for (const auto& [id, isKept] : std::span(rows).first(LongTests() ? std::size(rows) : 1)) {
-        constexpr int kBoard = 0, kRound = 8;
-        StartWave(*Load<TowerDataSO>(std::string("SO/Towers/") + id), kBoard, kRound);
+    struct {
+        std::string id;
+        IsKept isKept;
+        // What it gains for good is taken away: the more a shepherd has grown, the more often it kills at
+        // once, and nobody minds that.
+        std::vector<Number> growth = {};
+    } rows[] = {{"T_BlackHoleMaker", endsTheShot},
+                {"T_IceAge", endsTheShot},
+                {"T_MutationBlaster", leavesHimAlive},
+                {"T_RamsHornMagicGun", leavesHimAlive},
+                {"T_ShepherdsWhisper",
+                 leavesHimAlive,
+                 {{&TowerDataSO::MechParams, 2}, {&TowerDataSO::TagParams, 0}}}};
+    // A single wave, with some ten hits, would leave it to chance.
+    const int boards = LongTests() ? 8 : 1;
+    for (const auto& [id, isKept, growth] : std::span(rows).first(LongTests() ? std::size(rows) : 1)) {
+        constexpr int kRound = 8;
+        TowerDataSO& tower = *Load<TowerDataSO>("SO/Towers/" + id);
+        const ScopeExit restore([&tower, mech = tower.MechParams, tag = tower.TagParams] {
+            tower.MechParams = mech, tower.TagParams = tag;
+        });
+        for (const auto& [text, index] : growth)
+            tower.*text = Changed(tower.*text, index, [](double) { return 0.0; });
         int hits = 0, kept = 0;
-        std::map<const EnemyBase*, Subscription> watches;
-        for (int frame = 0; frame < 60 * kSeconds && hits < 12; ++frame) {
-            Step();
-            for (EnemyBase* enemy : EnemiesOnField())
-                if (!watches.contains(enemy))
-                    watches[enemy] =
-                        enemy->OnHPChanged.Subscribe([&, enemy, isKept = isKept](DamageInfo& hit) {
-                            if (hit.sourceID != id || !hit.sourceRuntimeBullet ||
-                                hit.sourceRuntimeBullet->Identity.Kind == BulletKind::Area)
-                                return;
-                            ++hits;
-                            kept += isKept(hit, *enemy);
-                        });
+        for (int board = 0; board < boards; ++board) {
+            StartWave(tower, board, kRound);
+            std::map<const EnemyBase*, Subscription> watches;
+            for (int frame = 0; frame < 60 * kSeconds && hits < 12 * (board + 1); ++frame) {
+                Step();
+                for (EnemyBase* enemy : EnemiesOnField())
+                    if (!watches.contains(enemy))
+                        watches[enemy] =
+                            enemy->OnHPChanged.Subscribe([&, enemy, isKept = isKept](DamageInfo& hit) {
+                                if (hit.sourceID != id || !hit.sourceRuntimeBullet ||
+                                    hit.sourceRuntimeBullet->Identity.Kind == BulletKind::Area)
+                                    return;
+                                ++hits;
+                                kept += isKept(hit, *enemy);
+                            });
+            }
         }
-        EXPECT_GE(hits, 4) << id;
+        EXPECT_GE(hits, 4 * boards) << id;
         EXPECT_GE(3 * kept, hits) << id;
     }
 }
