@@ -15,7 +15,8 @@ REGISTER_TYPE(WeaponDataSO)
     .Field("Range", &WeaponDataSO::Range)
     .Field("Damage", &WeaponDataSO::Damage)
     .Field("CritRate", &WeaponDataSO::CritRate)
-    .Field("CritDamageMultiplier", &WeaponDataSO::CritDamageMultiplier);
+    .Field("CritDamageMultiplier", &WeaponDataSO::CritDamageMultiplier)
+    .Field("Brings", &WeaponDataSO::Brings);
 
 void WeaponDataSO::OnAssetEnabled() {
     FillPicture(Sprite, "Sprites/Weapons/" + ID);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/content/entity_data.h"
+#include "core/vocabulary/item_kinds.h"
 
 namespace game {
 
@@ -15,6 +16,8 @@ public:
     float Damage = 0;
     float CritRate = 0;
     float CritDamageMultiplier = 0;
+    // What it does for the needs of skills.
+    std::vector<ESkillNeed> Brings;
 
     void OnAssetEnabled() override;
 };

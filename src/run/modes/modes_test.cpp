@@ -71,8 +71,15 @@ namespace {
 class Modes : public MechanismFixture {
 protected:
     void SetUp() override {}
-    void StartRun(EGameMode mode, const std::vector<std::string>& picks = {}) {
-        StartInCamp(*this);
+    void StartRun(EGameMode mode, const std::vector<std::string>& picks = {},
+                  const std::string& weapon = "Gun") {
+        StartInCamp(*this, {}, [&] {
+            UnlockForChoice({.weapon = weapon}, false);
+            // Nothing else can be picked.
+            MainProgressData bought;
+            bought.Inputs.SetUnlockedItems(picks);
+            SaveManager::Instance()->SaveMainProgressFrom(bought, {MainProgressField::UnlockedItems});
+        });
         GameBlackBoard::Instance()->SetGameMode(mode);
         GameBlackBoard::Instance()->SetPureModeSelectedItemIds(picks);
         ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
@@ -248,7 +255,10 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
         {"T_MagPolestar", {}, {"S_SorceryFragments"}},
         {"T_PoisonGun", {"S_SpongePad", "S_CobraEye"}, {"S_BioSample", "S_AcidSprayer"}},
         {"T_LavaGun", {"S_Firework", "S_RocketModel"}, {"S_ScorcheArmor"}},
+        {"T_MutationBlaster", {}, {"S_Firework", "S_ShepherdsWhip", "S_FullmoonFlask"}},
+        {"P_ManaOrb", {"S_ShepherdsWhip", "S_FullmoonFlask"}, {"S_MoonTray"}},
         {"T_IceShooter", {"S_Deicer", "S_FrostEye", "S_FrostYoYo"}, {"S_WinterHorn"}},
+        {"P_ToxicIcicle", {}, {"S_Deicer", "S_FrostEye", "S_BioSample"}},
         {"T_BloodPistol", {"S_MineralSalts", "S_BloodCollector"}, {"S_BerserkPotion", "S_BloodlustCharm"}}};
     for (const Row& row : rows) {
         SCOPED_TRACE(row.pick);
@@ -272,6 +282,22 @@ TEST_F(Modes, WhatASkillNeedsCanComeFromAnotherSkill) {
     EXPECT_FALSE(isOffered());
     GrantSkill(*this, "S_AcidSprayer");
     EXPECT_TRUE(isOffered());
+}
+
+TEST_F(Modes, WhatASkillNeedsCanComeFromHerWeapon) {
+    struct Row {
+        const char *weapon, *pick, *skill;
+    };
+    for (const auto& [weapon, pick, skill] : {Row{"Bow", "T_BloodPistol", "S_MineralSalts"},
+                                              {"Laser", "P_FocusLens", "S_Skillet"},
+                                              {"MagicWand", "P_ManaOrb", "S_ShepherdsWhip"}})
+        for (const char* carried : {weapon, "SwordAndShield"}) {
+            SCOPED_TRACE(Format("{0} for {1}", carried, skill));
+            StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_BurstRifle", pick},
+                     carried);
+            EXPECT_EQ(SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord(skill)), carried == weapon);
+            SaveManager::Instance()->DeleteAutoSave();
+        }
 }
 
 // A round draws some ranks only, so of mixed picks the same few would lie there for ever.

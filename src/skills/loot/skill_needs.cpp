@@ -9,6 +9,7 @@
 #include "engine/base/holds.h"
 #include "engine/scene/world.h"
 #include "player/tower_weapon.h"
+#include "player/weapon_manager.h"
 #include "skills/skill_manager.h"
 
 #include <algorithm>
@@ -97,10 +98,14 @@ constexpr Row kRows[] = {
                            : LinkEffectTargetRules::IsConnectorGene(item.gene->ID);
      }},
     {ESkillNeed::Explosion, "explosions?|explodes?",
-     [](const Item& item) { return item.Explains({Explained::Explosion}); }},
+     [](const Item& item) {
+         return item.Explains({Explained::Explosion, Explained::BombSheep});
+     }},
     {ESkillNeed::FixedAsset, "fixed asset", &IsFixedAsset},
     {ESkillNeed::Frost, "freezes?|frozen|thaw",
-     [](const Item& item) { return item.Explains({Explained::Freeze}); }},
+     [](const Item& item) {
+         return item.Explains({Explained::Freeze, Explained::ColdVenom, Explained::GreaterColdVenom});
+     }},
     {ESkillNeed::Fruit, "fruit|seed",
      [](const Item& item) {
          return item.Explains({Explained::Seed, Explained::Fruit});
@@ -127,7 +132,10 @@ constexpr Row kRows[] = {
      [](const Item& item) {
          return item.Explains({Explained::Rage, Explained::GreaterRage});
      }},
-    {ESkillNeed::Sheep, "sheep", [](const Item& item) { return item.Explains({Explained::Sheep}); }},
+    {ESkillNeed::Sheep, "sheep",
+     [](const Item& item) {
+         return item.Explains({Explained::Sheep, Explained::BombSheep});
+     }},
     {ESkillNeed::Spike, "spikes", [](const Item& item) { return item.Explains({Explained::Spike}); }},
     {ESkillNeed::Wall, "wall", [](const Item& item) { return item.tower && item.tower->IsWall > 0; }},
     {ESkillNeed::Wound, "wound", [](const Item& item) { return item.Explains({Explained::Wound}); }},
@@ -139,6 +147,15 @@ bool HoldsGun() {
     const World* world = World::TryCurrent();
     return !world || world->FindFirst<TowerWeapon>(true) ||
            (board && board->GetGameMode() == EGameMode::Survivor);
+}
+
+// A survivor has left it at home.
+bool IsBroughtByWeapon(ESkillNeed need) {
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    const WeaponManager* weapons = WeaponManager::TryGetExisting();
+    if (!board || !weapons || board->GetGameMode() == EGameMode::Survivor) return false;
+    const Ref<WeaponDataSO> weapon = board->GetWeaponData(weapons->CurrentWeaponID());
+    return weapon && Holds(weapon->Brings, need);
 }
 
 bool OwnsToken(EItemTag family) {
@@ -170,7 +187,7 @@ bool SkillNeeds::IsMet(ESkillNeed need, ItemsToBeHad& items) {
     return std::ranges::any_of(
                ItemsFor(need),
                [&](const std::string& id) { return mustBeOwned ? items.IsOwned(id) : items.Contain(id); }) ||
-           IsBroughtBySkills(need);
+           IsBroughtBySkills(need) || IsBroughtByWeapon(need);
 }
 
 const std::vector<std::string>& SkillNeeds::ItemsFor(ESkillNeed need) {
