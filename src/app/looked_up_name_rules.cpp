@@ -13,6 +13,7 @@
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/object.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/obstacle_ids.h"
@@ -152,17 +153,37 @@ private:
         const Ref<SceneObject> board = Load<SceneObject>("Prefabs/Gameplay/Board");
         if (const auto* maps = board ? board->TryGetBelow<GameplayMapThemeController>(true) : nullptr)
             for (const Ref<GameplayMapTheme>& theme : maps->availableMaps)
-                if (theme) themes.insert(theme->mapId);
+                if (theme) {
+                    themes.insert(theme->mapId);
+                    if (std::string reason; !theme->IsValid(reason))
+                        faults_.push_back(theme->AssetPath() +
+                                          ".json: a land has a 'mapId', an 'environmentPrefab' and two "
+                                          "'gridSprites'");
+                }
         const Ref<SceneObject> window = Load<SceneObject>("Prefabs/UI/Teleport/TeleportPanel");
         Names pictures;
         for (const Ref<Sprite>& picture : LoadAll<Sprite>("Sprites/Unlock")) pictures.insert(picture->Name());
+        std::vector<std::pair<std::string, Rect>> cards;
         for (const std::string& land : Lands()) {
             if (!themes.contains(land))
                 faults_.push_back("Prefabs/Gameplay/Board.json: 'availableMaps' lacks the land '" + land +
                                   "'");
-            if (window && !window->FindPath("MainPanel/Left/Scene/SceneCards/" + land))
+            const SceneObject* card =
+                window ? window->FindPath("MainPanel/Left/Scene/SceneCards/" + land) : nullptr;
+            if (window && !card)
                 faults_.push_back("Prefabs/UI/Teleport/TeleportPanel.json: there is no card for the land '" +
                                   land + "'");
+            if (const RectTransform* rect = card ? card->Transform().TryRect() : nullptr) {
+                Rect place = rect->LocalRect();
+                place.x += rect->AnchoredPosition().x;
+                place.y += rect->AnchoredPosition().y;
+                for (const auto& [other, taken] : cards)
+                    if (taken.Overlaps(place))
+                        faults_.push_back(
+                            Format("Prefabs/UI/Teleport/TeleportPanel.json: the card '{0}' lies on '{1}'",
+                                   land, other));
+                cards.emplace_back(land, place);
+            }
             if (!pictures.contains("Land" + land))
                 faults_.push_back("Art/unlock.json: there is no picture 'Land" + land + "'");
             for (const char* ending : {"Name", "Description"})
