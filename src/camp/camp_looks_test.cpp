@@ -41,6 +41,37 @@ protected:
         PressKey(key::kEscape);
         Run(0.5);
     }
+    // Wherever she can walk from where she arrives: the middle of her feet, every quarter of a tile.
+    std::vector<Vector2> PlacesOnFoot() const {
+        constexpr float kStep = 0.25f;
+        const auto& feet = PlayerController::MainPlayer()->Get<CircleCollider>();
+        std::vector<Vector2> places{feet.Bounds().center.XY()};
+        std::set<std::pair<int, int>> seen{{0, 0}};
+        std::vector<Vector2Int> steps{{0, 0}};
+        std::vector<Collider*> touched;
+        for (std::size_t i = 0; i < steps.size(); ++i)
+            for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+                const Vector2Int next = steps[i] + step;
+                if (!seen.emplace(next.x, next.y).second) continue;
+                const Vector2 place = places.front() + next.ToFloat() * kStep;
+                World().Module<Bodies>().OverlapCircle(place, feet.Radius(), touched,
+                                                       {LayerMask::All(), false});
+                std::erase(touched, &feet);
+                if (!touched.empty()) continue;
+                steps.push_back(next);
+                places.push_back(place);
+            }
+        return places;
+    }
+    // The pictures of all that stands in the camp.
+    std::vector<Rect> ThingsThatStand() const {
+        std::vector<Rect> things;
+        for (const DepthFromHeight* thing : World().FindAll<DepthFromHeight>())
+            if (const auto* picture = thing->TryGet<SpriteRenderer>())
+                things.push_back(
+                    Rect::FromMinMax(picture->Bounds().Min().XY(), picture->Bounds().Max().XY()));
+        return things;
+    }
 };
 
 TEST_F(CampLooks, EveryWindowHasItsWordsInBothLanguages) {
@@ -100,22 +131,15 @@ TEST_F(CampLooks, TheWreckCracklesAndAsksToBeLookedAtUntilItWas) {
 // Wherever she can walk, her crown is in sight.
 TEST_F(CampLooks, ThePrincessNeverVanishesBehindAnything) {
     StartInFullCamp(*this, true, 0);
-    constexpr float kStep = 0.25f, kCrown = 0.3f, kEdge = 0.15f;
+    constexpr float kCrown = 0.3f, kEdge = 0.15f;
     const auto& feet = PlayerController::MainPlayer()->Get<CircleCollider>();
     const SpriteRenderer& body =
         PlayerController::MainPlayer()->Object().FindPath("BodyHolder/Body")->Get<SpriteRenderer>();
     const Vector2 start = feet.Bounds().center.XY();
     const Rect look = Rect::FromMinMax(body.Bounds().Min().XY() - start, body.Bounds().Max().XY() - start);
-    std::vector<Rect> things;
-    for (const DepthFromHeight* thing : World().FindAll<DepthFromHeight>())
-        if (const auto* picture = thing->TryGet<SpriteRenderer>())
-            things.push_back(Rect::FromMinMax(picture->Bounds().Min().XY(), picture->Bounds().Max().XY()));
-
-    std::vector<Vector2Int> places{{0, 0}};
-    std::set<std::pair<int, int>> seen{{0, 0}};
-    std::vector<Collider*> touched;
-    for (std::size_t i = 0; i < places.size(); ++i) {
-        const Vector2 at = start + places[i].ToFloat() * kStep;
+    const std::vector<Rect> things = ThingsThatStand();
+    const std::vector<Vector2> places = PlacesOnFoot();
+    for (const Vector2 at : places)
         for (const Rect& thing : things) {
             const bool isBehind = at.y + look.y > thing.y,
                        isCovered = at.x + look.x > thing.x - kEdge &&
@@ -123,16 +147,23 @@ TEST_F(CampLooks, ThePrincessNeverVanishesBehindAnything) {
                                    at.y + look.YMax() - kCrown < thing.YMax();
             EXPECT_FALSE(isBehind && isCovered && at.y < thing.YMax()) << at.x << ", " << at.y;
         }
-        for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
-            const Vector2Int next = places[i] + step;
-            if (!seen.emplace(next.x, next.y).second) continue;
-            World().Module<Bodies>().OverlapCircle(start + next.ToFloat() * kStep, feet.Radius(), touched,
-                                                   {LayerMask::All(), false});
-            std::erase(touched, &feet);
-            if (touched.empty()) places.push_back(next);
-        }
-    }
     EXPECT_GT(places.size(), 500u);
+}
+
+TEST_F(CampLooks, WhateverSheUsesIsSeenAndReachedOnFoot) {
+    StartInFullCamp(*this, true, 0);
+    const std::vector<Rect> things = ThingsThatStand();
+    const std::vector<Vector2> places = PlacesOnFoot();
+    for (const InteractionSpot* spot : World().FindAll<InteractionSpot>()) {
+        const auto* area = spot->TryGet<Collider>();
+        if (!area || !area->IsTrigger()) continue;
+        const Rect reach = Rect::FromMinMax(area->Bounds().Min().XY(), area->Bounds().Max().XY());
+        EXPECT_TRUE(std::ranges::any_of(places, [&](Vector2 place) { return area->Contains(place); }))
+            << "She can't walk to " << spot->Object().Path();
+        EXPECT_TRUE(spot->Object().TryGetBelow<SpriteRenderer>() ||
+                    std::ranges::any_of(things, [&](const Rect& thing) { return thing.Overlaps(reach); }))
+            << "No picture shows that there is " << spot->Object().Path();
+    }
 }
 
 }  // namespace

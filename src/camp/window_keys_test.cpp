@@ -18,6 +18,7 @@
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -246,16 +247,26 @@ protected:
     }
     bool IsFree() const { return !GameplayInputGate::IsLocked() && !Find<TimeManager>().IsPaused(); }
     void Open(const Window& window) {
+        if (const SceneObject* ground = TryFindWindowGround(*this))
+            ThrowInvalidOperation(
+                Format("'{0}' is there before anybody opens its window. Does an OnCreate of its own call "
+                       "ModalWindow's?",
+                       ground->Path()));
         window.open();
         Run(0.5);
         if (IsFree()) ThrowInvalidOperation(Format("The window '{0}' doesn't open.", window.name));
-        if (!TryFindWindowGround(*this))
+        SceneObject* ground = TryFindWindowGround(*this);
+        if (!ground)
             ThrowInvalidOperation(Format("Nothing takes the clicks beside the window '{0}'.", window.name));
+        const SceneObject& root = ground->Root();
+        const auto& canvas = root.Get<Canvas>();
+        EXPECT_TRUE(canvas.Mode() != CanvasMode::Camera || canvas.EventCamera())
+            << "Camp.json gives the Canvas of " << root.Name() << " no camera, so it covers the pointer.";
         NoteKinds<ModalWindow>();
         NoteKinds<UnlockWindow>();
         ExpectATitle();
         // It may still grow, so the size of its letters says nothing.
-        EXPECT_EQ(DescribeTextFaults(TryFindWindowGround(*this)->Root()), "");
+        EXPECT_EQ(DescribeTextFaults(root), "");
         for (Label* label : World().FindAll<Label>())
             if (const RectTransform* place = label->Transform().TryRect(); place && !label->Text().empty())
                 EXPECT_LT(label->DrawnSize().y, place->Size().y + label->Size() / 2)

@@ -2,11 +2,13 @@
 
 #include "camp/grounds/teleport.h"
 #include "camp/npcs/camp_npc_controller.h"
+#include "engine/base/format.h"
 #include "field/entities/player_controller.h"
 #include "run/loop/transition_manager.h"
 #include "run/setup/teleport_panel.h"
 #include "save/save_manager.h"
 #include "testing/play_run.h"
+#include "ui/widgets/prompt/interact_btn_manager.h"
 
 namespace game {
 
@@ -39,17 +41,17 @@ void StartInFullCamp(GameDriver& game, bool haveSettled, std::int32_t crystals, 
     });
 }
 
-static void PressAt(GameDriver& game, Vector2 position) {
-    const UnwatchedTime wait(game);
+static void StandAt(GameDriver& game, Vector2 position) {
     Ref(PlayerController::MainPlayer())->TeleportTo(position);
     game.Run(0.3);
-    game.PressKey('e');
 }
 
 CampNpcController& Address(GameDriver& game, std::string_view npcId) {
     CampNpcController* npc = CampNpcController::Find(npcId);
     if (!npc) ThrowInvalidOperation(std::string(npcId) + " is not in the camp.");
-    PressAt(game, npc->Transform().Position().XY() + Vector2{-0.7f, 0});
+    const UnwatchedTime wait(game);
+    StandAt(game, npc->Transform().Position().XY() + Vector2{-0.7f, 0});
+    game.PressKey('e');
     return *npc;
 }
 
@@ -65,7 +67,13 @@ CampNpcController& TalkTo(GameDriver& game, std::string_view npcId) {
 
 void Use(GameDriver& game, const Component& thing) {
     const UnwatchedTime wait(game);
-    PressAt(game, thing.Transform().Position().XY() - Vector2{0, 0.3f});
+    StandAt(game, thing.Transform().Position().XY() - Vector2{0, 0.3f});
+    if (!game.Find<InteractBtnManager>().IsVisible())
+        ThrowInvalidOperation(
+            Format("Nobody can use '{0}' now: no prompt shows there. It needs a BoxCollider "
+                   "with 'isTrigger', and a WindowOpener 'allowDirectInteraction', too.",
+                   thing.Object().Path()));
+    game.PressKey('e');
     game.Run(0.5);
 }
 
