@@ -2,6 +2,7 @@
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "engine/base/test_mode.h"
+#include "engine/base/text.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
 #include "engine/render/light.h"
@@ -20,6 +21,7 @@
 #include "field/maps/map_atmosphere.h"
 #include "field/maps/procedural_snow_weather.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/guard_phantom_service.h"
@@ -45,7 +47,8 @@ namespace {
 class Maps : public PlayFixture {
 protected:
     void GoTo(std::string_view mapId) {
-        ASSERT_TRUE(GameplayMapThemeController::Instance()->ApplyMap(mapId));
+        ASSERT_TRUE(GameplayMapThemeController::Instance()->ApplyMap(mapId))
+            << "'availableMaps' has no land " << mapId << " that can be shown.";
         Step(2);
     }
     static std::ptrdiff_t CountTiles(bool (GridTile::*isSpecial)() const) {
@@ -146,7 +149,7 @@ TEST_F(Maps, EveryKindOfTilesDoesSomething) {
             }
             return gain->measure(*this, row);
         };
-        EXPECT_GT(measureInRow(0), measureInRow(5));
+        EXPECT_GT(measureInRow(0), measureInRow(5)) << "On such a tile it is as on plain ground.";
     }
 }
 
@@ -312,19 +315,30 @@ TEST_F(Maps, EveryKindOfTilesIsSeenOnItsLandAndHasItsWords) {
             << theme->mapId << " has a kind of tiles, but no 'specialTileSprite'.";
     }
     std::set<std::string_view> keys;
-    for (const SpecialTerrainTiles* kind : kinds) {
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        StartAtFirstShop(*this);
+        const SpecialTerrainTiles* kind =
+            Find<GameplayMapThemeController>().Object().GetAll<SpecialTerrainTiles>()[i];
         SCOPED_TRACE(TypeInfo::Get(typeid(*kind)).Name());
+        EXPECT_FALSE(EqualsIgnoringCase(kind->MapId(), GameplayMapThemeController::OriginalMapId))
+            << "The forest has no theme, and so no special tiles.";
         for (const std::string_view key : {kind->SaveKey(), kind->TooltipKey()})
             EXPECT_TRUE(keys.insert(key).second) << "Another kind has the key " << key << ", too.";
         GoTo(kind->MapId());
+        // Most of them come to light only when their chunks are opened.
+        Find<UnlockChunkManager>().OpenAllChunks();
+        Run(0.5);
         int seen = 0;
         for (const Ref<GridTile>& tile : Board().gridTiles) {
             if (SpecialTerrainTiles::TryFind(*tile) != kind) continue;
             const auto pictures = tile->SR()->Object().GetAllBelow<SpriteRenderer>();
-            seen += std::ranges::any_of(
-                pictures, [&](const SpriteRenderer* it) { return it->Sprite() != tile->SR()->Sprite(); });
+            seen += std::ranges::any_of(pictures, [&](const SpriteRenderer* it) {
+                return it->IsLive() && it->Sprite() != tile->SR()->Sprite();
+            });
         }
-        EXPECT_EQ(seen, kind->RequiredTileCount()) << "So many are marked on the land " << kind->MapId();
+        EXPECT_EQ(seen, kind->RequiredTileCount())
+            << "So many are marked on the open land " << kind->MapId()
+            << ". An OnCreate or OnLateUpdate of its own also calls that of SpecialTerrainTiles.";
         for (const Locale& locale : Language::Shared().Locales())
             for (const char* part : {"_Name", "_Desc"}) {
                 const std::string key = std::string(kind->TooltipKey()) + part;
