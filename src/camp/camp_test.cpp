@@ -218,6 +218,30 @@ TEST_F(Camp, ADifficultyThatAVictoryOpenedIsMarkedUntilSomebodyTurnsToIt) {
     }
 }
 
+// The hint over the arrow, on which the pointer rests, stands close above it.
+TEST_F(Camp, EveryDifficultyCanBeRead) {
+    constexpr float kTailHeight = 24;
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartInCamp(*this, {.language = language},
+                    [] { ASSERT_TRUE(Saves().SetDifficultyUnlockForDebug(16, true)); });
+        OpenTeleporter(*this);
+        int tiers = 0;
+        for (; Find("DifficultyNextButton").Get<Button>().IsInteractable(); ++tiers) {
+            Click(Find("DifficultyNextButton"));
+            Run(0.3);
+            if (!TryFind("DifficultyText")) break;
+            EXPECT_EQ(DescribeTextFaults(*this), "");
+            Label& rule = Find("DifficultyText").Get<Label>();
+            const SceneObject* hint = TryFind("ConfirmHoverBubble");
+            if (!hint) continue;
+            const Rect place = BoundsIn(rule.Rect(), *hint->Transform().TryRect());
+            EXPECT_LT(rule.Rect().LocalRect().y + rule.Layout().DrawnBounds().YMax(), place.y + kTailHeight)
+                << rule.Text();
+        }
+        EXPECT_GT(tiers, 10);
+    }
+}
+
 TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {
     StartAsVeteran(0, {.language = "zh-Hans"});
     OpenTeleporter(*this);

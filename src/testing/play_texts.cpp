@@ -1,5 +1,6 @@
 #include "testing/play_texts.h"
 
+#include "engine/base/parse.h"
 #include "engine/base/unicode.h"
 #include "engine/language/language.h"
 #include "engine/render/sprite.h"
@@ -54,6 +55,19 @@ Rect ScreenBox(const RectTransform& place, const Rect& part) {
     return {least.x, least.y, most.x - least.x, most.y - least.y};
 }
 
+// A tag may make some of the letters smaller than the label's own.
+float LeastShareOfSize(std::string_view text) {
+    constexpr std::string_view kTag = "<size=";
+    float least = 1;
+    for (std::size_t at = text.find(kTag); at != text.npos; at = text.find(kTag, at)) {
+        at += kTag.size();
+        const std::string_view value = text.substr(at, text.find('>', at) - at);
+        if (value.ends_with('%'))
+            least = std::min(least, ParseFloat(value.substr(0, value.size() - 1)) / 100);
+    }
+    return least;
+}
+
 bool ReachesOutOf(const Rect& room, const Rect& box, float tolerance) {
     return box.x < room.x - tolerance || box.y < room.y - tolerance || box.XMax() > room.XMax() + tolerance ||
            box.YMax() > room.YMax() + tolerance;
@@ -101,7 +115,8 @@ std::string DescribeCramped(World& world) {
         const Rect letters =
             ScreenBox(label->Rect(), {place.x + drawn.x, place.y + drawn.y, drawn.width, drawn.height});
         const Rect room = ScreenBox(label->Rect(), place);
-        const float size = layout.FontSize() * room.height / std::max(place.height, 1.0f) / unit;
+        const float size = layout.FontSize() * LeastShareOfSize(label->Text()) * room.height /
+                           std::max(place.height, 1.0f) / unit;
         const auto tell = [&](const char* fault) {
             faults += Format("{0}, {1}: {2}\n", label->Object().Path(), fault, PlainText(label->Text()));
         };

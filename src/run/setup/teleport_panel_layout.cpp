@@ -104,7 +104,7 @@ void TeleportPanel::AttachHints() {
             return HasNewDifficulty() ? TeleportUILocalization::Get("DifficultyNewHint", "") : std::string();
         },
         // High enough to leave the name of the difficulty readable.
-        {-10, 22}, true);
+        {-10, 26}, true);
     newDifficultyMark_ = MakeNewMark(difficultyNextButton_.Get(), {0, 0});
     for (std::size_t index = 0; index < modeButtons_.size(); ++index) {
         ModeButton& mode = modeButtons_[index];
