@@ -62,6 +62,11 @@ TEST_F(SkillHud, ACrowdedShopKeepsTheSkillsLargeEnoughForAFingerAndClearOfTheTra
             // Of 1080 units that the screen is high.
             EXPECT_GE(area.width * 1080 / PlayOptions().height, 88);
             EXPECT_FALSE(area.Overlaps(tray));
+            if (!slot->activeTip->IsActive()) continue;
+            for (const SkillItemUI* other : Inventory().activeSkillPanel->GetAllBelow<SkillItemUI>())
+                EXPECT_FALSE(BoundsOnScreen(*slot->activeTip)
+                                 .Overlaps(BoundsOnScreen(*other->stackText->Object().Parent())))
+                    << "The key of " << slot->Name() << " hides a level.";
         }
     }
 }

@@ -6,6 +6,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/layout/grid_layout.h"
 #include "engine/ui/layout/layouts.h"
 #include "field/grid/input/key_board_manager.h"
 #include "player/weapon_manager.h"
@@ -61,6 +62,8 @@ void SkillInventorySystem::OnUpdate() {
 void SkillInventorySystem::FitActivePanel() {
     constexpr int kColumns = 2;
     constexpr float kCompactScale = 0.76f, kHeight = 76, kCompactHeight = 44;
+    // Keys and levels don't shrink with their slots.
+    constexpr Vector2 kRoomBetweenRows{0, 18};
     if (!activeSkillPanel) return;
     engine::Transform& panel = activeSkillPanel->Transform();
     const float scale =
@@ -71,6 +74,8 @@ void SkillInventorySystem::FitActivePanel() {
     panel.SetLocalScale(Vector3::One() * scale);
     RectTransform& rect = panel.MakeRect();
     rect.SetAnchoredPosition({rect.AnchoredPosition().x, scale < 1 ? kCompactHeight : kHeight});
+    if (auto* grid = activeSkillPanel->TryGet<GridLayout>())
+        grid->SetSpacing(grid->Spacing() + kRoomBetweenRows * (scale < 1 ? 1.0f : -1.0f));
     for (SkillItemUI* slot : activeSkillPanel->GetAllBelow<SkillItemUI>()) slot->Refit();
 }
 
