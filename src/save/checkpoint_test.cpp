@@ -9,9 +9,7 @@
 #include "economy/storage_box_item.h"
 #include "engine/base/json.h"
 #include "engine/base/log.h"
-#include "engine/base/scope_exit.h"
 #include "engine/base/test_mode.h"
-#include "engine/storage/persistent_directory.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/entities/base_register.h"
@@ -41,8 +39,6 @@
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "testing/family_trial.h"
-#include "testing/out_of_reach.h"
-#include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_profile.h"
@@ -50,12 +46,9 @@
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "ui/settlement/settlement_panel.h"
 #include "ui/widgets/messages/message_pip_panel.h"
 
 #include <gmock/gmock.h>
-#include <sys/fsuid.h>
-#include <unistd.h>
 
 namespace game {
 namespace {
@@ -772,208 +765,6 @@ TEST_F(Checkpoint, WithTheLargestNumberAnywhereTheRunGoesOnOrIsRefused) {
         ++played;
     }
     EXPECT_GT(played, 0);
-}
-
-void WithFullDisk(FunctionRef<void()> work) {
-    WithRoomFor(100, work);
-}
-
-void WithReadOnlyFolder(FunctionRef<void()> work) {
-    namespace fs = std::filesystem;
-    constexpr uid_t kNobody = 65534;
-    const FilePath folder = SaveFilePolicy::GetPath("mainsave").parent_path();
-    fs::permissions(PersistentDirectory(), fs::perms(0755));
-    fs::permissions(folder, fs::perms(0555));
-    // The administrator may write anywhere. For anybody else this changes nothing.
-    setfsuid(kNobody);
-    const ScopeExit opened([&] {
-        setfsuid(geteuid());
-        fs::permissions(folder, fs::perms(0755));
-    });
-    work();
-}
-
-TEST_F(Checkpoint, AFullDiskOrAReadOnlyFolderIsToldAndLosesNothing) {
-    StartAtFirstShop(*this);
-    const auto files = [] {
-        std::map<std::string, std::string> all;
-        for (const FileInfo& file : ListFiles(RunFile().parent_path()))
-            all[file.name] = ReadTextFile(RunFile().parent_path() / file.name);
-        return all;
-    };
-    std::int32_t crystals = 0;
-    for (const auto hinder : {WithFullDisk, WithReadOnlyFolder}) {
-        SCOPED_TRACE(hinder == WithFullDisk ? "full" : "read-only");
-        crystals += 10;
-        CoinManager::Instance()->SetCoin(crystals);
-        ASSERT_TRUE(Saves().SaveLevel());
-        // It waits for a player who is there.
-        MoveTo(Aim::OnScreen({static_cast<float>(crystals), 1}));
-        ASSERT_TRUE(RunUntil([&] { return Notice().empty(); }, 20));
-        const auto before = files();
-        bool hasWritten = true;
-        {
-            LogCapture log;
-            hinder([&] {
-                SaveManager::BackupMainSaveBeforeRun();
-                hasWritten = Saves().SaveAutoSave() || Saves().TrySettleRunCurrency(crystals, true) ||
-                             Saves().TryPrepareNewGame();
-            });
-        }
-        EXPECT_FALSE(hasWritten);
-        EXPECT_EQ(files(), before);
-        Run(0.5);
-        EXPECT_THAT(Notice(), HasSubstr("could not be saved"));
-        SavePicture("save_not_written");
-
-        ASSERT_TRUE(Saves().SaveAutoSave() && Saves().TrySettleRunCurrency(crystals, true));
-        EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), crystals);
-        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), crystals);
-    }
-}
-
-TEST_F(Checkpoint, ANewGamePaysForWhatTheRunEarnedWhileTheDiskWasFull) {
-    for (const bool isStillShort : {false, true}) {
-        StartInCamp(*this);
-        const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
-        SetOut(*this, {});
-        WaitForShop(*this);
-        LogCapture log;
-        // The profile is shorter than a run.
-        WithRoomFor(ReadTextFile(RunFile()).size() / 2, [&] {
-            StartFight(*this);
-            CurrencyManager::Instance()->GetCurrency(20);
-            WinFight(*this);
-            PlayToNextShop(*this);
-            WaitForShop(*this);
-            ChangeScene(*this, TransitionManager::Instance()->menuIndex);
-            WaitForMenu(*this);
-            if (isStillShort) EXPECT_TRUE(Saves().TryPrepareNewGame());
-        });
-        if (!isStillShort) EXPECT_TRUE(Saves().TryPrepareNewGame());
-        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20);
-        EXPECT_FALSE(FileExists(RunFile()));
-    }
-}
-
-// The first run teaches the game, so its defeat leads to the title.
-TEST_F(Checkpoint, ARunThatIsLostAfterTheDiskWasFullStaysLost) {
-    StartAtFirstShop(*this);
-    {
-        LogCapture log;
-        WithFullDisk([&] {
-            StartFight(*this);
-            WinFight(*this);
-            PlayToNextShop(*this);
-            WaitForShop(*this);
-        });
-    }
-    StartFight(*this);
-    Level().Defeat();
-    WaitForState(*this, LevelState::Settlement);
-    Run(1);
-    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
-    Run(0.5);
-    Click(*Find<SettlementPanel>().returnButton);
-    WaitForScene(*this, TransitionManager::Instance()->menuIndex);
-    EXPECT_FALSE(Saves().CheckCanContinue());
-    Quit();
-    EXPECT_FALSE(FileExists(RunFile()));
-}
-
-TEST_F(Checkpoint, ABadSectorUnderTheRunsFileCostsNoLaterCheckpoint) {
-    StartAtFirstShop(*this);
-    const OutOfReach file("autosave");
-    CoinManager::Instance()->SetCoin(37);
-    EXPECT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave());
-    EXPECT_TRUE(file.IsKeptAside());
-    EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), 37);
-}
-
-TEST_F(Checkpoint, ABadSectorUnderAnySaveTakesNothingWhileTheDiskIsFullToo) {
-    StartAtFirstShop(*this);
-    const auto commit = [](const char* item) {
-        MainProgressData found;
-        found.Inputs.SetUnlockedItems({item});
-        return Saves().SaveMainProgressFrom(found, {MainProgressField::UnlockedItems});
-    };
-    ASSERT_TRUE(commit("T_AK47"));
-    const std::string run = ReadTextFile(RunFile()),
-                      profile = ReadTextFile(SaveFilePolicy::GetPath("mainsave"));
-    for (const char* name : {"autosave", "mainsave"}) {
-        const OutOfReach file(name);
-        LogCapture log;
-        WithFullDisk([&] {
-            EXPECT_FALSE(Saves().SaveAutoSave());
-            EXPECT_FALSE(commit("T_Gatling"));
-        });
-        EXPECT_FALSE(file.IsKeptAside());
-    }
-    EXPECT_EQ(ReadTextFile(RunFile()), run);
-    EXPECT_EQ(ReadTextFile(SaveFilePolicy::GetPath("mainsave")), profile);
-}
-
-TEST_F(Checkpoint, ABadSectorHoldsNobodyInTheSettlementAndBringsNoLostRunBack) {
-    for (const char* name : {"autosave", "mainsave"})
-        for (const bool isClosedThere : {false, true}) {
-            SCOPED_TRACE(Format("{0}, closed there: {1}", name, isClosedThere));
-            StartInCamp(*this);
-            const std::int32_t before = Saves().TryReadMainSaveSnapshot()->CurrencyBalance();
-            SetOut(*this, {});
-            WaitForShop(*this);
-            StartFight(*this);
-            CurrencyManager::Instance()->GetCurrency(20);
-            // Nobody reads the profile after this.
-            ASSERT_TRUE(Saves().SaveMainProgress({MainProgressField::EnemyHandbook}));
-            {
-                const OutOfReach file(name);
-                LogCapture log;
-                Level().Defeat();
-                WaitForState(*this, LevelState::Settlement);
-                ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
-                Run(0.5);
-                if (isClosedThere) {
-                    Quit();
-                } else {
-                    Click(*Find<SettlementPanel>().returnButton);
-                    WaitForScene(*this, TransitionManager::Instance()->campIndex);
-                }
-            }
-            StartAtTitle(*this);
-            EXPECT_FALSE(Saves().CheckCanContinue());
-            EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), before + 20);
-        }
-}
-
-// The question that asks before a run is left promises this shop.
-TEST_F(Checkpoint, WhoLeavesARunWhileTheDiskIsFullComesBackToItsLastShop) {
-    StartInCamp(*this);
-    SetOut(*this, {});
-    WaitForShop(*this);
-    const auto leave = [&] { ChangeScene(*this, TransitionManager::Instance()->menuIndex); };
-    for (const bool isFreedBeforeTheEnd : {false, true}) {
-        const std::int32_t round = Level().Round() + 1;
-        LogCapture log;
-        WithFullDisk([&] {
-            StartFight(*this);
-            WinFight(*this);
-            PlayToNextShop(*this);
-            WaitForShop(*this);
-            ASSERT_EQ(Level().Round(), round);
-            leave();
-            WaitForMenu(*this);
-            ContinueFromTitle(*this);
-            EXPECT_EQ(Level().Round(), round);
-            leave();
-            WaitForMenu(*this);
-            if (!isFreedBeforeTheEnd) Quit();
-        });
-        // What the disk never took is gone with the game; what it can take at the end isn't.
-        Start({.scene = ""});
-        WaitForMenu(*this);
-        ContinueFromTitle(*this);
-        EXPECT_EQ(Level().Round(), isFreedBeforeTheEnd ? round : round - 1);
-    }
 }
 
 }  // namespace

@@ -70,8 +70,7 @@ std::optional<FilePath> TrySetAsideOutOfReach(const FilePath& path) {
 // nothing takes its place, as on a full disk, it comes back, or the game would go on from an older backup.
 bool WriteDespiteBadSector(std::string_view name, FunctionRef<bool()> write) {
     const FilePath path = SaveFilePolicy::GetPath(name);
-    const bool isOutOfReach = FileExists(path) && !SaveFileStore::CanBeRead(path);
-    const auto aside = isOutOfReach ? TrySetAsideOutOfReach(path) : std::nullopt;
+    const auto aside = SaveFileStore::IsOutOfReach(path) ? TrySetAsideOutOfReach(path) : std::nullopt;
     if (write()) return true;
     try {
         if (aside) RenameFileOver(*aside, path);
@@ -331,9 +330,11 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
     return true;
 }
 
-// There may be room again.
 void SaveManager::OnApplicationQuit() {
-    if (isRunFileBehind_) SaveAutoSave();
+    // There may be room again, or for the profile alone. A run that was never saved has its fee back instead.
+    if (!isRunFileBehind_ || SaveAutoSave()) return;
+    if (currentRun_ && FileExists(SaveFilePolicy::GetPath(kAutoSave)))
+        TrySettleRunCurrency(currentRun_->EarnedCurrency(), false);
 }
 
 bool SaveManager::WriteMainSnapshot(const MainProgressData& record, bool prettyPrint,

@@ -51,6 +51,7 @@
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
 #include "save/checkpoint_stage.h"
+#include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "save/saved_units.h"
 #include "skills/dragon/dragon_skill_runtime.h"
@@ -458,6 +459,8 @@ bool SaveManager::CheckCanContinue() {
 
 // Who leaves a run while the disk is full still comes back to this round, as long as the game is open.
 std::optional<RunCheckpointData> SaveManager::FindRunToContinue() {
+    // The game still knows what a bad sector has taken since.
+    if (currentRun_ && SaveFileStore::IsOutOfReach(SaveFilePolicy::GetPath("autosave"))) SaveAutoSave();
     if (isRunFileBehind_ && currentRun_) {
         try {
             RunCheckpointData run = *currentRun_;

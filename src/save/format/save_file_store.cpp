@@ -36,12 +36,13 @@ void SaveFileStore::Write(const FilePath& path, std::string_view text, Warning w
     Written.Raise(path);
 }
 
-bool SaveFileStore::CanBeRead(const FilePath& path) {
+bool SaveFileStore::IsOutOfReach(const FilePath& path) {
+    if (!FileExists(path)) return false;
     try {
         ReadBinaryFile(path);
-        return true;
-    } catch (const Error&) {
         return false;
+    } catch (const Error&) {
+        return true;
     }
 }
 
@@ -50,7 +51,8 @@ void SaveFileStore::Backup(const FilePath& path, Warning warning) {
         if (!FileExists(path)) throw Error(ErrorKind::FileNotFound, "主存档不存在。");
         // One on a bad sector would otherwise be the last that was ever made.
         for (int number = SaveFilePolicy::BackupCount; number > 1; --number)
-            if (const FilePath newer = BackupPath(path, number - 1); CanBeRead(newer))
+            if (const FilePath newer = BackupPath(path, number - 1);
+                FileExists(newer) && !IsOutOfReach(newer))
                 CopyWhole(newer, BackupPath(path, number));
         CopyWhole(path, BackupPath(path, 1));
     } catch (const Error& error) {
@@ -80,7 +82,7 @@ FilePath SaveFileStore::CopyDamagedAside(const FilePath& path) {
 
 void SaveFileStore::SetUnreadableBackupsAside(const FilePath& path) {
     for (const FilePath& backup : ListBackups(path))
-        if (!CanBeRead(backup)) SetDamagedAside(backup);
+        if (IsOutOfReach(backup)) SetDamagedAside(backup);
 }
 
 void SaveFileStore::DeleteFamily(const FilePath& path) {

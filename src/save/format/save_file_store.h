@@ -20,8 +20,8 @@ public:
 
     static void Write(const FilePath& path, std::string_view text, Warning warning);
 
-    // Not one that is missing, or lies on a bad sector.
-    static bool CanBeRead(const FilePath& path);
+    // It is there and can't be read now, as on a bad sector.
+    static bool IsOutOfReach(const FilePath& path);
 
     // Keeps the file as its first backup and moves the older ones on. What fails is only a warning.
     static void Backup(const FilePath& path, Warning warning);
