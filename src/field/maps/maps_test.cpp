@@ -28,6 +28,7 @@
 #include "player/projector_phantom_controller.h"
 #include "run/loop/level_manager.h"
 #include "testing/family_trial.h"
+#include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -369,6 +370,31 @@ TEST_F(Maps, NoTreeHidesWhoShootsAtTheUppermostRow) {
                     << land << ", " << body.x;
         }
         EXPECT_GT(trees, 50);
+    }
+}
+
+// Whoever arranges the board or watches it in a fight has the princess anywhere.
+TEST_F(Maps, TheBoardIsAsBrightWhereverThePrincessStands) {
+    StartAtFirstShop(*this);
+    // On the right, since she and what she says are on the left.
+    const auto brightness = [&] {
+        const Bitmap picture = Picture();
+        const Vector2 low = Aim::InWorld({1, -3, 0}).Pixel(World()),
+                      high = Aim::InWorld({5, 3, 0}).Pixel(World());
+        double sum = 0;
+        for (int y = static_cast<int>(low.y); y < static_cast<int>(high.y); ++y)
+            for (int x = static_cast<int>(low.x); x < static_cast<int>(high.x); ++x) {
+                const Color32 pixel = picture.At(x, y);
+                sum += pixel.r + pixel.g + pixel.b;
+            }
+        return sum;
+    };
+    for (const char* land : {"Forest", "Crystal", "Snow", "Desert"}) {
+        GoTo(land);
+        PutPrincessAt(*this, {-1.5f, 0});
+        const double beside = brightness();
+        PutPrincessAt(*this, {-9, -4});
+        EXPECT_NEAR(brightness() / beside, 1, 0.03) << land;
     }
 }
 
