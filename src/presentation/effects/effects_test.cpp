@@ -307,29 +307,38 @@ TEST_F(Effects, StatChangesInQuickSuccessionBecomeOneText) {
     EXPECT_EQ(shown, std::vector<std::string>{"Attack +5"});
 }
 
+// In the far picture of a late fight, too, where they are larger.
 TEST_F(Effects, NoticesOfOnePlaceStandInLinesOfTheirOwn) {
-    // The rows of the picture in which anything but the bare board shows, in a strip over the place.
     const Vector3 place{-4, -1, 0};
-    const int middle = static_cast<int>(Aim::InWorld(place).Pixel(World()).x);
-    Run(2);
-    const Bitmap bare = Picture();
-    const auto rowsOf = [&](int notices) {
-        for (int i = 0; i < notices; ++i) Find<FloatingTextManager>().ShowStatBuffChange(place, "ATTACK +10");
-        Run(0.5);
-        const Bitmap shown = Picture();
-        Run(2);
-        int rows = 0;
-        for (int y = 0; y < shown.height; ++y) {
-            bool isWritten = false;
-            for (int x = middle - 30; x < middle + 30; ++x) isWritten |= shown.At(x, y) != bare.At(x, y);
-            rows += isWritten;
+    for (const bool isFar : {false, true}) {
+        if (isFar) {
+            LevelManager::Instance()->SetRound(11);
+            ClearStage();
+            EXPECT_GT(CameraController::MarkScale(), 1.2f);
         }
-        return rows;
-    };
-    const int one = rowsOf(1);
-    ASSERT_GT(one, 0);
-    // A charm with two effects gives eight to its four guns.
-    EXPECT_GE(rowsOf(9), one * 9);
+        // The rows of the picture in which anything but the bare board shows, in a strip over the place.
+        const int middle = static_cast<int>(Aim::InWorld(place).Pixel(World()).x);
+        Run(2);
+        const Bitmap bare = Picture();
+        const auto rowsOf = [&](int notices) {
+            for (int i = 0; i < notices; ++i)
+                Find<FloatingTextManager>().ShowStatBuffChange(place, "ATTACK +10");
+            Run(0.5);
+            const Bitmap shown = Picture();
+            Run(2);
+            int rows = 0;
+            for (int y = 0; y < shown.height; ++y) {
+                bool isWritten = false;
+                for (int x = middle - 30; x < middle + 30; ++x) isWritten |= shown.At(x, y) != bare.At(x, y);
+                rows += isWritten;
+            }
+            return rows;
+        };
+        const int one = rowsOf(1);
+        ASSERT_GT(one, 0);
+        // A charm with two effects gives eight to its four guns.
+        EXPECT_GE(rowsOf(9), one * 9) << (isFar ? "far" : "near");
+    }
 }
 
 TEST_F(Effects, ArmorCountsWhenItsTokenArrivesAndNotForATowerThatIsGone) {

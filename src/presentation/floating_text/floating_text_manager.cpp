@@ -412,8 +412,8 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
         if (meshTextRenderer) meshTextRenderer->Withdraw(text, spawn.position.XY(), distance);
     }
     if (isStatChange) {
-        spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text, platformScale, Clock().Time(),
-                                                     spawn.lifetime + spawn.readingSeconds);
+        spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text, platformScale * markScale,
+                                                     Clock().Time(), spawn.lifetime + spawn.readingSeconds);
         spawn.keepsItsLine = true;
     }
     queues_->spawnRequests.push_back({spawn, queues_->letters.size(), text.size()});
