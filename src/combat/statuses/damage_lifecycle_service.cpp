@@ -32,25 +32,7 @@
 namespace game {
 namespace {
 
-enum class Item {
-    Unknown,
-    PhoenixAsh,
-    GoldenThorn,
-    CrystalSpike,
-    CorrosiveSpike,
-    MidasClip,
-    MeltdownCore,
-    FragGrenade,
-    ChainedDetonator,
-    GlitchyThorn
-};
-
-constexpr std::pair<std::string_view, Item> kItems[] = {
-    {"P_PhoenixAsh", Item::PhoenixAsh},     {"P_GoldenThorn", Item::GoldenThorn},
-    {"P_CrystalSpike", Item::CrystalSpike}, {"P_CorrosiveSpike", Item::CorrosiveSpike},
-    {"P_MidasClip", Item::MidasClip},       {"P_MeltdownCore", Item::MeltdownCore},
-    {"P_FragGrenade", Item::FragGrenade},   {"P_ChainedDetonator", Item::ChainedDetonator},
-    {"P_GlitchyThorn", Item::GlitchyThorn}};
+using Item = DamageLifecycleKind;
 
 constexpr std::int32_t kFragileStepCount = 5;
 // What thorns have given a unit in this run, in the unit's state.
@@ -59,11 +41,11 @@ constexpr float kMinimumDecayInterval = 0.01f;
 constexpr float kHealthShareTolerance = 0.0001f;
 constexpr float kGeneCriticalMultiplier = 2;
 
-Item ItemOf(const GeneBase* gene) {
-    if (!gene) return Item::Unknown;
-    for (const auto& [id, item] : kItems)
-        if (id == gene->ContentId()) return item;
-    return Item::Unknown;
+bool IsDetonator(const SceneObject& unit) {
+    const auto* gene = unit.TryGet<GeneBase>();
+    const auto* known =
+        gene ? DamageLifecycleConfiguration::Table().TryFindFixed(gene->ContentId()) : nullptr;
+    return known && known->kind == Item::ChainedDetonator;
 }
 
 void ShowThornSpikes(SpikeTargetRegistry& spikes, FieldItem& unit) {
@@ -140,7 +122,7 @@ public:
                           const DamageLifecycleConfiguration& configuration)
         : Gene(&gene),
           ObjectId(gene.Object().InstanceId()),
-          item(ItemOf(&gene)),
+          item(configuration.kind),
           Configuration(configuration),
           services_(services) {}
 
@@ -186,7 +168,7 @@ public:
                 continue;
             if (item == Item::GlitchyThorn) {
                 GiveSpikes(neighbour->TryGet<FieldItem>());
-            } else if (ItemOf(neighbour->TryGet<GeneBase>()) != Item::ChainedDetonator) {
+            } else if (!IsDetonator(*neighbour)) {
                 for (std::int32_t i = 0;
                      !Disposed && i < Amplified(CountOf(Configuration.simulatedDestructionCount)); ++i)
                     services_.SimulatedDestruction()->Dispatch(neighbour.Get());

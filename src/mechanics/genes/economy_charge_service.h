@@ -16,7 +16,7 @@
 namespace game {
 
 class EconomyChargeLink;
-enum class EconomyGeneKind;
+enum class EconomyGeneKind : std::uint8_t;
 class EconomyChargeSource;
 class GeneBase;
 struct EconomyChargeConfiguration;

@@ -32,27 +32,6 @@ using enum EconomyGeneKind;
 constexpr float kShortestCharge = TowerStatLimits::MinChargeDuration;
 constexpr float kSecondsBetweenSafes = 0.3f;
 
-EconomyGeneKind KindOf(std::string_view contentId) {
-    constexpr std::pair<std::string_view, EconomyGeneKind> kKinds[] = {
-        {"P_MidasBloodfang", MidasBloodfang},
-        {"P_MoneyTree", MoneyTree},
-        {"P_Safe", Safe},
-        {"P_ClassifiedSafe", Safe},
-        {"P_SafeKey", SafeKey},
-        {"P_LuckyKey", LuckyKey},
-        {"P_Resonator", Resonator},
-        {"P_Charger", Charger},
-        {"P_AccelHourglass", AccelHourglass},
-        {"P_EnergyCell", EnergyCell},
-        {"P_EnergyShield", EnergyShield},
-        {"P_GoldenWeight", GoldenWeight},
-    };
-    for (const auto& [id, kind] : kKinds)
-        if (id == contentId) return kind;
-    // The one that does nothing by itself.
-    return MortgageContract;
-}
-
 // A copy, in the order of the links: a charge may change them.
 std::vector<Ref<FieldItem>> LinkedItems(const FieldItem& owner) {
     std::vector<Ref<FieldItem>> items;
@@ -129,7 +108,7 @@ EconomyChargeSource::EconomyChargeSource(GeneBase& gene, const EconomyChargeConf
     : gene_(&gene),
       objectId_(gene.Object().InstanceId()),
       id_(gene.ContentId()),
-      kind_(KindOf(id_)),
+      kind_(configuration.kind),
       configuration_(configuration),
       service_(service),
       fixedWeights_(fixedWeights),

@@ -16,21 +16,6 @@ class FixedWeightService;
 class MoneyTreeWalker;
 class SafeRuntime;
 
-enum class EconomyGeneKind {
-    MortgageContract,
-    MidasBloodfang,
-    MoneyTree,
-    Safe,
-    SafeKey,
-    LuckyKey,
-    Resonator,
-    Charger,
-    AccelHourglass,
-    EnergyCell,
-    EnergyShield,
-    GoldenWeight,
-};
-
 // How far a charge has come.
 class ChargeClock {
 public:

@@ -63,9 +63,7 @@ public:
     EUnitProperty RoundPercentProperty() const;
 
     // ---- orbits
-    bool IsOrbitKind() const {
-        return Config.kind <= Kind::MagVortexCannon || Config.kind == Kind::AstralAegis;
-    }
+    bool IsOrbitKind() const { return Config.SendsBulletsRound(); }
     std::int32_t OrbitTrackCount() const;
     // The first track runs at the attack range, and each further one a cell inside, as far as there is room.
     static float TrackRadius(float attackRange, std::int32_t trackCount, std::int32_t trackIndex);

@@ -90,7 +90,7 @@ void Binding::ActivateAttackMechanic(TowerAttackSolver_Bullet& solver) {
     if (Is(Kind::IceColumnGun)) {
         state_.bulletTemplates = {Load<SceneObject>("Prefabs/Bullet/IceColumnGun_Bullet2")};
         RefreshIntervalDecorator();
-    } else if (IsForceWaveAttackKind()) {
+    } else if (Config.SendsWaves()) {
         const auto wave =
             Load<SceneObject>(Is(Kind::FrozenForceWaveAttack) ? "Prefabs/Bullet/Bullet_FrozenForcewave"
                                                               : "Prefabs/Bullet/Bullet_ForceWave");

@@ -147,9 +147,6 @@ private:
     bool IsTowerSpikeKind() const {
         return Is(Kind::TowerSpike, Kind::SpikeRangeAttack, Kind::SpikeSiphoner);
     }
-    bool IsForceWaveAttackKind() const {
-        return Is(Kind::ForceWaveAttack, Kind::FrozenForceWaveAttack, Kind::RevivingGale);
-    }
     bool IsFissionWallKind() const { return Is(Kind::FissionWall, Kind::MyriadMirrors); }
     bool IsSpecialProjectileKind() const {
         return Is(Kind::Steann, Kind::VenomSprayer, Kind::GoldConeGun, Kind::BastionGrove);

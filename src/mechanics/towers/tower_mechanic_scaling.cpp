@@ -164,7 +164,7 @@ void Binding::RefreshWeightAttackBonus() {
 }
 
 void Binding::RefreshWeightRangeBonus() {
-    if (!IsForceWaveAttackKind() || !Tower || Config.weightUnit <= 0) return;
+    if (!Config.SendsWaves() || !Tower || Config.weightUnit <= 0) return;
     const float range =
         CappedProduct(WholeUnits(WeightOf(*Tower), Config.weightUnit), Config.rangePerWeightUnit);
     SetDerivedSource(Source::WeightRange, std::min(range, Config.maximumRangeBonus));

@@ -5,8 +5,21 @@
 
 namespace game {
 
+enum class DamageLifecycleKind : std::uint8_t {
+    PhoenixAsh,
+    GoldenThorn,
+    CrystalSpike,
+    CorrosiveSpike,
+    MidasClip,
+    MeltdownCore,
+    FragGrenade,
+    ChainedDetonator,
+    GlitchyThorn
+};
+
 // Items that decay, revive others, or count their own end.
 struct DamageLifecycleConfiguration {
+    DamageLifecycleKind kind{};
     float decayInterval = 0;
     float durabilityLoss = 0;
     float minimumHealthPercent = 0;
@@ -30,8 +43,24 @@ struct DamageLifecycleConfiguration {
 
 enum class SafeReward : std::uint8_t { Empty, GoldRing, GoldWatch, PropertyDeed, Top };
 
+enum class EconomyGeneKind : std::uint8_t {
+    MortgageContract,
+    MidasBloodfang,
+    MoneyTree,
+    Safe,
+    SafeKey,
+    LuckyKey,
+    Resonator,
+    Charger,
+    AccelHourglass,
+    EnergyCell,
+    EnergyShield,
+    GoldenWeight
+};
+
 // Items that charge, open safes, lend money and turn coins into strength. Chances are in percent.
 struct EconomyChargeConfiguration {
+    EconomyGeneKind kind{};
     float rankOneMortgageCoins = 0;
     float rankTwoMortgageCoins = 0;
     float rankThreeMortgageCoins = 0;

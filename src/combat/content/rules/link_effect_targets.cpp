@@ -2,9 +2,9 @@
 
 #include "catalog/records/gene_data.h"
 #include "catalog/records/tower_data.h"
+#include "combat/content/genes/item_configurations.h"
 #include "combat/content/towers/mana_configuration.h"
 #include "combat/content/towers/tower_mechanic_configuration.h"
-#include "engine/base/holds.h"
 
 #include <algorithm>
 
@@ -34,7 +34,8 @@ std::int32_t NarrowKindsOf(const EntityDataSO* record) {
         add(Mask::RareItem, tower->RankLevel > EItemRarity::Rank2);
     } else if (const auto* gene = dynamic_cast<const GeneDataSO*>(record)) {
         add(Mask::RareItem, gene->RankLevel > 1);
-        add(Mask::Safe, gene->ID == "P_Safe" || gene->ID == "P_ClassifiedSafe");
+        const auto* economy = EconomyChargeConfiguration::Table().TryFindFixed(gene->ID);
+        add(Mask::Safe, economy && economy->kind == EconomyGeneKind::Safe);
     }
     return kinds;
 }
@@ -58,17 +59,13 @@ LinkEffectTargetMask LinkEffectTargetRules::GetTargetMask(const EntityDataSO* re
 }
 
 bool LinkEffectTargetRules::SendsWaves(std::string_view towerId) {
-    using enum TowerMechanicKind;
-    constexpr TowerMechanicKind kWaves[] = {ForceWaveAttack, FrozenForceWaveAttack, RevivingGale};
     const auto* mechanic = TowerMechanicConfiguration::Table().TryFindFixed(towerId);
-    return mechanic && Holds(kWaves, mechanic->kind);
+    return mechanic && mechanic->SendsWaves();
 }
 
 bool LinkEffectTargetRules::SendsBulletsRound(std::string_view towerId) {
-    using enum ManaMechanicKind;
-    constexpr ManaMechanicKind kOrbits[] = {MagFlowGun, MagPolestar, MagVortexCannon, AstralAegis};
     const auto* mana = ManaMechanicConfiguration::Table().TryFindFixed(towerId);
-    return mana && Holds(kOrbits, mana->kind);
+    return mana && mana->SendsBulletsRound();
 }
 
 bool LinkEffectTargetRules::IsConnectorGene(std::string_view contentId) {

@@ -6,6 +6,11 @@ namespace game {
 
 using namespace reads;
 
+bool ManaMechanicConfiguration::SendsBulletsRound() const {
+    return kind == ManaMechanicKind::MagFlowGun || kind == ManaMechanicKind::MagPolestar ||
+           kind == ManaMechanicKind::MagVortexCannon || kind == ManaMechanicKind::AstralAegis;
+}
+
 const MechanismTable<ManaMechanicConfiguration>& ManaMechanicConfiguration::Table() {
     using C = ManaMechanicConfiguration;
     // More stacks of life steal than this count as so many.

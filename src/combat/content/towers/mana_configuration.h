@@ -37,6 +37,8 @@ struct ManaMechanicConfiguration {
     std::int32_t weightDuration = 0;
     float weightDamageFactor = 0;
 
+    // Its bullets circle it on tracks.
+    bool SendsBulletsRound() const;
     static const MechanismTable<ManaMechanicConfiguration>& Table();
 };
 

@@ -311,6 +311,11 @@ Rows AllRows() {
 
 }  // namespace
 
+bool C::SendsWaves() const {
+    return kind == TowerMechanicKind::ForceWaveAttack || kind == TowerMechanicKind::FrozenForceWaveAttack ||
+           kind == TowerMechanicKind::RevivingGale;
+}
+
 const MechanismTable<C>& C::Table() {
     static const MechanismTable<C> table(
         {.title = "tower",

@@ -161,6 +161,8 @@ struct TowerMechanicConfiguration {
     float splitArmorGainChancePercent = 0;
     WallMechanicConfiguration wallMechanic{};
 
+    // In place of bullets.
+    bool SendsWaves() const;
     static const MechanismTable<TowerMechanicConfiguration>& Table();
 };
 
