@@ -5,6 +5,8 @@
 #include "catalog/records/achievement_data.h"
 #include "catalog/records/achievement_key.h"
 #include "catalog/records/obstacle_data.h"
+#include "catalog/records/skill_data.h"
+#include "catalog/records/weapon_data.h"
 #include "engine/base/parse.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
@@ -19,8 +21,10 @@
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "meta/achievements/achievement_manager.h"
+#include "player/weapon_skill_runtime.h"
 #include "presentation/effects/particle_manager.h"
 #include "run/modes/game_mode_unlock_progress.h"
+#include "skills/bonds/skill_bond_runtime_service.h"
 
 #include <algorithm>
 #include <set>
@@ -31,9 +35,21 @@ namespace {
 using Names = std::set<std::string>;
 
 constexpr std::string_view kNewObstacles = "SO/Difficulty", kPeople = "DataTable/JsonData";
+constexpr std::string_view kBonds = "SO/SkillBonds", kWeaponSkills = "SO/WeaponSkills";
 // Other rules make these: snow and worms, engineers.
 constexpr std::string_view kMadeByOthers[] = {ObstacleIds::kSnowBall, ObstacleIds::kWormEggs,
                                               "O_EngineerStatue"};
+
+Names ToNames(const std::vector<std::string_view>& list) {
+    return {list.begin(), list.end()};
+}
+
+template <class Record>
+Names IdsOf(std::string_view folder) {
+    Names ids;
+    for (const Ref<Record>& record : LoadAll<Record>(folder)) ids.insert(record->ID);
+    return ids;
+}
 
 class LookedUpNameCheck {
 public:
@@ -45,8 +61,14 @@ public:
         CheckNames("SO/Obstacles", "EffectOnDestroyID", "particle effect", ParticleEffects());
         CheckNames("SO/SkinSelection", "achievementKey", "achievement", Achievements());
         CheckNames("SO/Maps", "mapId", "land", Lands());
-        CheckNames(kNewObstacles, "ParamValues", "obstacle", Obstacles(), "O_");
+        CheckNames(kNewObstacles, "ParamValues", "obstacle", IdsOf<ObstacleDataSO>("SO/Obstacles"), "O_");
         CheckNames(kPeople, "RequiredRescuedNpcIds", "person", People());
+        CheckNames(kBonds, "RuntimeClassName", "class of bonds",
+                   ToNames(SkillBondRuntimeService::RuntimeClassNames()));
+        CheckNames(kBonds, "SkillIDs", "skill", Skills());
+        CheckNames(kWeaponSkills, "RuntimeClassName", "class of weapon skills",
+                   ToNames(WeaponSkillRuntimeFactory::ClassNames()));
+        CheckNames(kWeaponSkills, "WeaponID", "weapon", IdsOf<WeaponDataSO>("SO/Weapons"));
         for (const char* member :
              {"localizedTitle", "localizedContent", "localizedTouchContent", "localizedButtonText"})
             CheckNames("Prefabs/Tutorials", member, "tutorial text", TextsOf("Tutorial"));
@@ -77,10 +99,10 @@ private:
     static Names Lands() {
         return {std::begin(SceneUnlockProgress::SceneIds), std::end(SceneUnlockProgress::SceneIds)};
     }
-    static Names Obstacles() {
-        Names names;
-        for (const Ref<ObstacleDataSO>& record : LoadAll<ObstacleDataSO>("SO/Obstacles"))
-            names.insert(record->ID);
+    // Those of weapons count for bonds too.
+    static Names Skills() {
+        Names names = IdsOf<SkillDataSO>("SO/Skill");
+        names.merge(IdsOf<WeaponSkillDataSO>(kWeaponSkills));
         return names;
     }
     Names People() const {
@@ -104,11 +126,13 @@ private:
                 if (within.IsArray())
                     for (const JsonValue& item : within.Items()) self(self, item);
                 if (!within.IsObject()) return;
-                for (const auto& [name, value] : within.Members())
-                    if (name == member && value.IsText())
-                        visit(text, value);
-                    else
-                        self(self, value);
+                for (const auto& [name, value] : within.Members()) {
+                    if (name == member && value.IsText()) visit(text, value);
+                    if (name == member && value.IsArray())
+                        for (const JsonValue& item : value.Items())
+                            if (item.IsText()) visit(text, item);
+                    self(self, value);
+                }
             };
             walk(walk, text.Json());
         }

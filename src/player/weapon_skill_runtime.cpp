@@ -84,6 +84,12 @@ bool WeaponSkillRuntimeFactory::Add(std::string_view className, Maker maker) {
     return Makers().emplace(className, maker).second;
 }
 
+std::vector<std::string_view> WeaponSkillRuntimeFactory::ClassNames() {
+    std::vector<std::string_view> names;
+    for (const auto& [name, maker] : Makers()) names.push_back(name);
+    return names;
+}
+
 WeaponSkillRuntimePtr WeaponSkillRuntimeFactory::Create(WeaponSkillDataSO* skillData, std::int32_t level) {
     if (!skillData || skillData->RuntimeClassName.empty()) return nullptr;
     const auto maker = Makers().find(skillData->RuntimeClassName);

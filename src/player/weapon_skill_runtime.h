@@ -57,6 +57,7 @@ public:
         });
     }
     static bool Add(std::string_view className, Maker maker);
+    static std::vector<std::string_view> ClassNames();
     // Null, with an error in the log, when the class is unknown or can't be made.
     static WeaponSkillRuntimePtr Create(WeaponSkillDataSO* skillData, std::int32_t level);
 };

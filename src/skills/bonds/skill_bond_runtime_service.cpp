@@ -76,6 +76,12 @@ bool SkillBondRuntimeService::AddRuntimeClass(std::string_view className, Factor
     return Factories().emplace(className, factory).second;
 }
 
+std::vector<std::string_view> SkillBondRuntimeService::RuntimeClassNames() {
+    std::vector<std::string_view> names;
+    for (const auto& [name, factory] : Factories()) names.push_back(name);
+    return names;
+}
+
 bool SkillBondRuntimeService::IsActive(std::string_view bondId) {
     return TryFind(bondId) != nullptr;
 }

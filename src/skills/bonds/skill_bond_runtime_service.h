@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <vector>
 
 namespace engine {
 class SceneObject;
@@ -57,6 +58,7 @@ public:
 
     // Makes a runtime class known under the name that records use.
     static bool AddRuntimeClass(std::string_view className, Factory factory);
+    static std::vector<std::string_view> RuntimeClassNames();
 };
 
 #define REGISTER_SKILL_BOND(Class)                                                                   \
