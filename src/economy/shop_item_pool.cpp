@@ -384,8 +384,8 @@ bool ShopItemPool::RestoreTokenState(bool enabled, std::span<const EItemTag> tag
     std::vector<EItemTag> restored;
     for (EItemTag tag : tags) {
         if (tag == kRetiredDefendTag) tag = EItemTag::Defend;
-        if (tag >= EItemTag::Normal && tag <= EItemTag::Guard && !Holds(restored, tag))
-            restored.push_back(tag);
+        const bool isKnown = EnumOf<EItemTag>().TryName(static_cast<std::int64_t>(tag));
+        if (isKnown && tag != EItemTag::None && !Holds(restored, tag)) restored.push_back(tag);
     }
     if (restored.empty()) restored = {EItemTag::Normal};
     if (restored == tokenList && enabled == tokenSystemEnabled) return false;

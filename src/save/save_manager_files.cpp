@@ -7,6 +7,7 @@
 #include "engine/base/text.h"
 #include "engine/content/content_faults.h"
 #include "engine/registry/register.h"
+#include "meta/character_weapon_unlock_state.h"
 #include "meta/skin_selection_catalog.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "run/loop/level_manager.h"
@@ -109,8 +110,9 @@ MainProgressData SaveManager::CreateFreshMainSave() {
     fresh.SetCurrencyBalance(0);
     fresh.SetHighestClearedEndlessWave(0);
     fresh.SetSeenModes({});
-    fresh.SetSelectedWeaponId("Gun");
-    fresh.Inputs.SetUnlockedWeapons({"Gun", "SwordAndShield"});
+    const std::string gun(CharacterWeaponUnlockState::DefaultWeaponId);
+    fresh.SetSelectedWeaponId(gun);
+    fresh.Inputs.SetUnlockedWeapons({gun, std::string(CharacterWeaponUnlockState::StarterSwordWeaponId)});
     fresh.Inputs.SetUnlockedTokens({});
     fresh.SetGuideTutorialCompleted(false);
     return fresh;

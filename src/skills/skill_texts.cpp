@@ -6,6 +6,7 @@
 #include "core/logging/game_log.h"
 #include "engine/base/text.h"
 #include "player/weapon_skill_reward_catalog.h"
+#include "skills/skill_data_manager.h"
 
 namespace game {
 
@@ -25,7 +26,7 @@ std::string SkillTexts::Name(const SkillDataSO& data) {
 std::string SkillTexts::Description(const SkillDataSO& data, std::int32_t level) {
     // The shop of this mode keeps to the player's picks.
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-    if (data.ID.ends_with("Token") && board && board->GetGameMode() == EGameMode::Pure)
+    if (SkillDataManager::IsToken(&data) && board && board->GetGameMode() == EGameMode::Pure)
         return LocalizationKit::GetLocalizedText("Skill", "TokenInPureMode");
     return LocalizationKit::GetLocalizedText(Table(data), Key(data.ID) + "_Desc", Arguments(data, level));
 }

@@ -5,6 +5,7 @@
 #include "combat/ability_system/events/gameplay_event.h"
 #include "combat/ability_system/first_failure.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
+#include "combat/session/gameplay_combat_service.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "engine/base/scope_exit.h"
 #include "engine/base/text.h"
@@ -50,8 +51,7 @@ ProjectileService::ProjectileService(GameplayAbilitySystemWorld& gasWorld, const
 }
 
 DamageType ProjectileService::ResolveDamageType(std::int32_t damageTypeId) {
-    const auto type = static_cast<DamageType>(damageTypeId);
-    return type >= DamageType::Normal && type <= DamageType::Mana ? type : DamageType::Normal;
+    return GameplayCombatService::ResolveDamageType(damageTypeId);
 }
 
 // ---- slots

@@ -86,7 +86,7 @@ void Count(Rule& rule, void (*addToFile)(std::int32_t), std::int32_t amount) {
 void Achievement_Kill5000Enemies(Rule& rule) {
     EventsManager::AddEventListening<EventType::T2_OnEnemyDead>(
         &rule, [&rule](EnemyBase* enemy, const std::string&) {
-            if (!enemy || !enemy->Data() || enemy->Data()->ID != "EnemyBody")
+            if (!enemy || !enemy->Data() || enemy->Data()->ID != GameBlackBoard::ENEMY_BODY_ID)
                 Count(rule, Saved::AddKillCount, 1);
         });
 }

@@ -24,6 +24,7 @@
 #include "meta/token_unlock_state.h"
 #include "player/weapon_manager.h"
 #include "save/save_manager.h"
+#include "skills/skill_data_manager.h"
 #include "ui/hud/hover_info_bubble_panel.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 
@@ -143,7 +144,7 @@ std::vector<CollectionUnlockPanel::Entry> CollectionUnlockPanel::LoadEntries(Col
                              weapon->ID == CharacterWeaponUnlockState::DefaultWeaponId});
     } else {
         for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO/Skill"))
-            if (skill->ID.ends_with("Token"))
+            if (SkillDataManager::IsToken(skill.Get()))
                 found.push_back({skill->ID, skill->Name, skill->Description, skill->Icon, 0,
                                  TokenUnlockState::IsStarterToken(skill->ID)});
     }

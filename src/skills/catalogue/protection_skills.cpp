@@ -25,10 +25,8 @@ class Skill_Barricade : public StandingSkill {
 public:
     explicit Skill_Barricade(SkillDataSO& data) : StandingSkill(data) {
         const auto flag = [this](auto&&...) { refreshPending = true; };
-        using enum ESkillTriggerType;
-        for (const ESkillTriggerType trigger : {OnTowerSpawned, OnPropSpawned, OnLinkChanged})
-            listeners.OnTrigger(trigger, flag);
         listeners.FlagBoardChanges(refreshPending);
+        listeners.OnTrigger(ESkillTriggerType::OnLinkChanged, flag);
         listeners += UnlockChunkManager::OnChunkProgressUpdated.Subscribe(flag);
         // Land that the princess digs open in a fight tells of itself only by the links.
         if (LinkManager* links = LinkManager::TryGetExisting())

@@ -244,11 +244,9 @@ public:
         : BoardBonusSkill(data,
                           {"Skill.GoldenDenture.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
         const auto flag = [this](auto&&...) { refreshPending = true; };
-        using enum ESkillTriggerType;
-        for (const ESkillTriggerType trigger : {OnTowerSpawned, OnPropSpawned, OnLinkChanged})
-            listeners.OnTrigger(trigger, flag);
+        listeners.OnTrigger(ESkillTriggerType::OnLinkChanged, flag);
+        // Also where the drop is refused: what is dragged holds no tile.
         listeners += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe(flag);
-        listeners += AchievementEvents::OnItemSold.Subscribe(flag);
         listeners += StorageBoxController::OnUnitStored.Subscribe(flag);
         listeners += TowerBase::OnRewardChanged.Subscribe(flag);
         listeners += GeneBase::OnRewardChanged.Subscribe(flag);

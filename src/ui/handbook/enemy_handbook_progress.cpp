@@ -46,12 +46,7 @@ struct State {
 State state;
 REGISTER_HOOK(ProcessStage::Reset, "EnemyHandbookProgress", [] { state = {}; });
 
-bool IsTrackable(const EnemyDataSO* enemy) {
-    return enemy && !enemy->ID.empty() && enemy->ID != "EnemyBase" && enemy->ID != "EnemyBody" &&
-           enemy->ID != "TestEnemy";
-}
-
-bool IsTrackable(const ObstacleDataSO* obstacle) {
+bool HasId(const ObstacleDataSO* obstacle) {
     return obstacle && !obstacle->ID.empty();
 }
 
@@ -172,6 +167,11 @@ void EnemyHandbookProgress::Reset() {
 
 // ---- enemies, obstacles and traits
 
+bool EnemyHandbookProgress::IsTrackable(const EnemyDataSO* enemy) {
+    return enemy && !enemy->ID.empty() && enemy->ID != "EnemyBase" && enemy->ID != "EnemyBody" &&
+           enemy->ID != "TestEnemy";
+}
+
 std::int32_t EnemyHandbookProgress::GetRequiredKillCount(const EnemyDataSO* enemy) {
     return enemy && enemy->IsBoss ? BossKillRequirement : NormalEnemyKillRequirement;
 }
@@ -190,14 +190,14 @@ void EnemyHandbookProgress::RecordKill(const EnemyDataSO* enemy) {
 }
 
 std::int32_t EnemyHandbookProgress::GetObstacleDestroyCount(const ObstacleDataSO* obstacle) {
-    if (!IsTrackable(obstacle)) return 0;
+    if (!HasId(obstacle)) return 0;
     for (const ObstacleDestroyEntry& entry : EnsureLoaded().obstacles)
         if (entry.obstacleId == obstacle->ID) return std::min(entry.destroyCount, ObstacleDestroyRequirement);
     return 0;
 }
 
 void EnemyHandbookProgress::RecordObstacleDestroyed(const ObstacleDataSO* obstacle) {
-    if (!IsTrackable(obstacle) || IsObstacleUnlocked(obstacle)) return;
+    if (!HasId(obstacle) || IsObstacleUnlocked(obstacle)) return;
     ++DestructionsOf(EnsureLoaded(), obstacle->ID);
     SaveOnceCalm();
 }
@@ -251,7 +251,7 @@ void EnemyHandbookProgress::LockAll() {
 void EnemyHandbookProgress::UnlockAllObstacles(std::span<const ObstacleDataSO* const> obstacles) {
     EnemyHandbookSaveData& progress = EnsureLoaded();
     for (const ObstacleDataSO* obstacle : obstacles)
-        if (IsTrackable(obstacle)) DestructionsOf(progress, obstacle->ID) = ObstacleDestroyRequirement;
+        if (HasId(obstacle)) DestructionsOf(progress, obstacle->ID) = ObstacleDestroyRequirement;
     Save();
 }
 

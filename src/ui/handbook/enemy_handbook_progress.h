@@ -51,6 +51,8 @@ public:
     // One of the four "seen" marks has changed; counts and traits raise nothing.
     static Event<> DiscoveryStateChanged;
 
+    // Corpses and the like have no entry.
+    static bool IsTrackable(const EnemyDataSO* enemy);
     static void RecordKill(const EnemyDataSO* enemy);
     static std::int32_t GetKillCount(const EnemyDataSO* enemy);
     static std::int32_t GetRequiredKillCount(const EnemyDataSO* enemy);

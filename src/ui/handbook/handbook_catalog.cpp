@@ -49,10 +49,6 @@ bool IsGeneratedItem(std::string_view id) {
     return id == kPiggyBank || id == kMechanicalSeed || id == kRedFruit;
 }
 
-bool IsTokenSkillData(const SkillDataSO& skill) {
-    return skill.ID.ends_with("Token");
-}
-
 bool IsWeaponSkillPermanentlyUnlocked(std::string_view id) {
     const RunProgressInputs* inputs = SaveManager::ActiveProgressInputs();
     if (!inputs) return false;
@@ -103,7 +99,7 @@ bool PassItemTypeFilter(const HandbokFilter& filter, EItemType type) {
 }
 
 bool PassLootTypeFilter(const HandbokFilter& filter, const SkillDataSO& skill) {
-    if (IsTokenSkillData(skill)) return filter.FilterToken;
+    if (SkillDataManager::IsToken(&skill)) return filter.FilterToken;
     return skill.SkillType == ESkillType::Active ? filter.FilterActiveSkill : filter.FilterPassiveSkill;
 }
 
@@ -124,7 +120,7 @@ Catalog::Listing ListingOf(const std::vector<Record>& records, HandbookTabType t
 }
 
 bool IsVisibleHandbookEnemy(const EnemyDataSO& enemy) {
-    return enemy.EnemyPrefab && enemy.ID != "EnemyBase" && enemy.ID != "EnemyBody" && enemy.ID != "TestEnemy";
+    return enemy.EnemyPrefab && EnemyHandbookProgress::IsTrackable(&enemy);
 }
 
 Ref<Sprite> ResolveEnemySprite(const EnemyDataSO& enemy) {
@@ -321,7 +317,7 @@ bool Catalog::IsItemUnlocked(std::string_view id) const {
 }
 
 bool Catalog::IsLootUnlocked(const SkillDataSO& skill) {
-    if (IsTokenSkillData(skill)) return TokenUnlockState::IsTokenUnlocked(skill.ID);
+    if (SkillDataManager::IsToken(&skill)) return TokenUnlockState::IsTokenUnlocked(skill.ID);
     return !WeaponSkillRewardCatalog::IsReward(&skill) || IsWeaponSkillPermanentlyUnlocked(skill.ID);
 }
 

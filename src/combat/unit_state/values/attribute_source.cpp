@@ -1,6 +1,8 @@
 #include "combat/unit_state/values/attribute_source.h"
 
+#include "engine/base/enumerators.h"
 #include "engine/base/error.h"
+#include "engine/base/holds.h"
 #include "engine/base/text.h"
 
 #include <cmath>
@@ -103,8 +105,7 @@ void CheckParts(const UnitAttributeSourceParts& parts) {
         parts.occurrences < 1 || !parts.value.IsValid())
         ThrowArgument("属性来源缺少目标、身份、属性或有效输入。");
 
-    const bool isKnown = parts.operation >= AttributeModifierOperation::FlatAdd &&
-                         parts.operation <= AttributeModifierOperation::TotalPercentAdd;
+    const bool isKnown = Holds(kEvery<AttributeModifierOperation>, parts.operation);
     const bool neverWins = parts.operation == AttributeModifierOperation::Override &&
                            parts.priority == std::numeric_limits<std::int32_t>::min();
     if (!isKnown || neverWins) ThrowArgument("属性来源操作或覆盖优先级无效。");

@@ -1,6 +1,8 @@
 #include "combat/unit_state/values/unit_definition.h"
 
+#include "engine/base/enumerators.h"
 #include "engine/base/error.h"
+#include "engine/base/holds.h"
 #include "engine/base/text.h"
 
 #include <algorithm>
@@ -51,7 +53,7 @@ GameplayUnitDefinitionPtr GameplayUnitDefinitionBuilder::Build() const {
 
 GameplayUnitDefinition::GameplayUnitDefinition(GameplayUnitDefinitionBuilder builder)
     : data_(std::move(builder)) {
-    const bool isRole = data_.role >= GameplayUnitRole::Unspecified && data_.role <= GameplayUnitRole::Boss;
+    const bool isRole = Holds(kEvery<GameplayUnitRole>, data_.role);
     if (IsBlank(data_.id) || data_.health < 0 || data_.mana < 0 || IsBlank(data_.version) ||
         !data_.abilities || !isRole ||
         !IsFinite({data_.attack, data_.attackSpeed, data_.criticalChance, data_.criticalMultiplier,
