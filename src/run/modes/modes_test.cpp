@@ -300,6 +300,16 @@ TEST_F(Modes, WhatASkillNeedsCanComeFromHerWeapon) {
         }
 }
 
+// With the whip, the flask treats every enemy as a sheep.
+TEST_F(Modes, WhatASkillNeedsCanComeFromABondThatIsUnlocked) {
+    StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_BurstRifle", "P_ManaOrb"});
+    for (const bool isUnlocked : {false, true}) {
+        if (isUnlocked) SaveManager::Instance()->ProgressInputs().SetUnlockedItems({"B_MoonFlock"});
+        for (const char* id : {"S_FullmoonFlask", "S_ShepherdsWhip"})
+            EXPECT_EQ(SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord(id)), isUnlocked) << id;
+    }
+}
+
 // A round draws some ranks only, so of mixed picks the same few would lie there for ever.
 TEST_F(Modes, APaidRerollOfAPureShopBringsSomethingElse) {
     const std::vector<std::string> kMixed{"T_Pistol",    "T_DoublePistol",      "T_BurstRifle", "T_SniperGun",

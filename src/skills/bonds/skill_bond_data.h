@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/content/entity_data.h"
+#include "core/vocabulary/item_kinds.h"
 #include "core/vocabulary/item_tag.h"
 #include "core/vocabulary/skill_kinds.h"
 
@@ -18,6 +19,8 @@ public:
     // Its numbers, by position: "float,25;int,1".
     std::string MechParams;
     std::vector<EItemTag> RequiredTokenTags;
+    // What it does for the needs of its own skills.
+    std::vector<ESkillNeed> Brings;
     std::int32_t UnlockCost = 0;  // Crystals; 0 is open from the start.
     std::string RuntimeClassName;
     // The next three are notes for those who balance bonds.

@@ -10,6 +10,7 @@
 #include "engine/scene/world.h"
 #include "player/tower_weapon.h"
 #include "player/weapon_manager.h"
+#include "skills/bonds/skill_bond_data.h"
 #include "skills/skill_manager.h"
 
 #include <algorithm>
@@ -149,6 +150,14 @@ bool HoldsGun() {
            (board && board->GetGameMode() == EGameMode::Survivor);
 }
 
+// The player may yet get the other skill.
+bool IsBroughtByBond(const std::string& skillId, ESkillNeed need) {
+    return std::ranges::any_of(SkillBondDataCatalog::GetAllSkillBondDatas(), [&](const auto& bond) {
+        return Holds(bond->Brings, need) && Holds(bond->SkillIDs, skillId) &&
+               SkillBondAvailability::IsUnlocked(bond.Get());
+    });
+}
+
 // A survivor has left it at home.
 bool IsBroughtByWeapon(ESkillNeed need) {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -176,7 +185,9 @@ bool SkillNeeds::AreMetFor(const SkillDataSO& skill) {
     if (skill.Needs.empty() && skill.NeededItem.empty()) return true;
     ItemsToBeHad items(skill.ItemTags);
     return (skill.NeededItem.empty() || items.Contain(skill.NeededItem)) &&
-           std::ranges::all_of(skill.Needs, [&](ESkillNeed need) { return IsMet(need, items); });
+           std::ranges::all_of(skill.Needs, [&](ESkillNeed need) {
+               return IsMet(need, items) || IsBroughtByBond(skill.ID, need);
+           });
 }
 
 bool SkillNeeds::IsMet(ESkillNeed need, ItemsToBeHad& items) {
