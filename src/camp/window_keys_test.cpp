@@ -480,7 +480,7 @@ TEST_F(WindowKeys, AnOpenWindowFollowsTheLanguage) {
         for (const Locale& locale : language.Locales())
             if (locale.code == "zh-Hans") language.Select(&locale);
         Run(0.5);
-        EXPECT_EQ(DescribeTextFaults(TryFindWindowGround(*this)->Root()), "");
+        EXPECT_EQ(DescribeTextFaults(*this), "");
         language.Select(before);
         Run(0.5);
         CloseAll();
