@@ -161,9 +161,10 @@ TEST_F(Profile, ASaveThatHasVanishedComesBackFromItsBackup) {
     }
 }
 
-TEST_F(Profile, ALostSaveIsOnlyReplacedOnRequestAndKeptAside) {
+TEST_F(Profile, ALostSaveIsOnlyReplacedOnRequestAndKeptAsideWithItsBackup) {
+    SaveManager::BackupMainSaveBeforeRun();
     Quit();
-    SaveFileStore::DeleteBackups(MainSave());
+    for (const FilePath& backup : SaveFileStore::ListBackups(MainSave())) Damage(backup);
     Damage(MainSave());
     const std::string damaged = ReadTextFile(MainSave());
 
@@ -179,7 +180,7 @@ TEST_F(Profile, ALostSaveIsOnlyReplacedOnRequestAndKeptAside) {
     int keptAside = 0;
     for (const auto& file : std::filesystem::directory_iterator(MainSave().parent_path()))
         keptAside += file.is_regular_file() && ReadTextFile(file.path()) == damaged;
-    EXPECT_EQ(keptAside, 1);
+    EXPECT_EQ(keptAside, 2);
 }
 
 TEST_F(Profile, LifetimeCountersStopAtTheLargestNumberAndOutliveTheProcess) {

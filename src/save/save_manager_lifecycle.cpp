@@ -100,10 +100,10 @@ bool SaveManager::TryCreateFreshProfile() {
         GameLog::LogWarning("主档已重置，旧对局清理失败；档案身份已隔离：" + failure.Message());
     }
     try {
-        // They may come within reach again, and are then all that is left of the old profile.
-        if (!isResettingProfile_)
-            SaveFileStore::SetUnreadableBackupsAside(SaveFilePolicy::GetPath("mainsave"));
-        SaveFileStore::DeleteBackups(SaveFilePolicy::GetPath("mainsave"));
+        // None of them was any good, but they may be all that is left of the old profile: one comes within
+        // reach again, or somebody can mend it.
+        const FilePath main = SaveFilePolicy::GetPath("mainsave");
+        isResettingProfile_ ? SaveFileStore::DeleteBackups(main) : SaveFileStore::SetBackupsAside(main);
     } catch (const Error& failure) {
         GameLog::LogWarning("主档已重置，旧备份清理失败：" + failure.Message());
     }

@@ -80,9 +80,8 @@ FilePath SaveFileStore::CopyDamagedAside(const FilePath& path) {
     return aside;
 }
 
-void SaveFileStore::SetUnreadableBackupsAside(const FilePath& path) {
-    for (const FilePath& backup : ListBackups(path))
-        if (IsOutOfReach(backup)) SetDamagedAside(backup);
+void SaveFileStore::SetBackupsAside(const FilePath& path) {
+    for (const FilePath& backup : ListBackups(path)) SetDamagedAside(backup);
 }
 
 void SaveFileStore::DeleteFamily(const FilePath& path) {

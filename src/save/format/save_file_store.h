@@ -34,8 +34,7 @@ public:
     // The same, but the file itself stays until it is replaced.
     static FilePath CopyDamagedAside(const FilePath& path);
 
-    // Backups that can't be read now.
-    static void SetUnreadableBackupsAside(const FilePath& path);
+    static void SetBackupsAside(const FilePath& path);
 
     // Missing files are no error.
     static void DeleteFamily(const FilePath& path);
