@@ -174,5 +174,12 @@ TEST(ContentCatalog, KnowsEachIdOnceAndInItsOwnSpelling) {
     EXPECT_TRUE(Catalog::IsLifecycleFree("P_LaserCoating"));
 }
 
+// One that is missing there can be bought, and never be put on.
+TEST(ContentCatalog, ListsEachCoatingThatHasARow) {
+    for (const MechanismRow* row : CoatingRuntimeConfiguration::Table().Rows())
+        for (const std::string_view id : row->ids)
+            EXPECT_TRUE(CombatContentDefinitionCatalog::IsCoating(id)) << id;
+}
+
 }  // namespace
 }  // namespace game
