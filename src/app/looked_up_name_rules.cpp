@@ -21,6 +21,7 @@
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "meta/achievements/achievement_manager.h"
+#include "player/weapon_manager.h"
 #include "player/weapon_skill_runtime.h"
 #include "presentation/effects/particle_manager.h"
 #include "run/modes/game_mode_unlock_progress.h"
@@ -74,6 +75,7 @@ public:
             CheckNames("Prefabs/Tutorials", member, "tutorial text", TextsOf("Tutorial"));
         CheckObstaclesAreMet();
         CheckLandsAreMet();
+        CheckWeaponsAreMet();
         CheckAchievements();
         CheckTexts();
         return std::move(faults_);
@@ -212,6 +214,17 @@ private:
                 faults_.push_back("Art/unlock.json: there is no picture 'Land" + land + "'");
             for (const char* ending : {"Name", "Description"})
                 RequireText("UI_Teleport", "Scene" + land + ending);
+        }
+    }
+
+    // Without a token the princess sets out with her gun instead.
+    void CheckWeaponsAreMet() {
+        for (const Ref<WeaponDataSO>& weapon : LoadAll<WeaponDataSO>("SO/Weapons")) {
+            const std::string record = weapon->AssetPath() + ".json: ";
+            if (WeaponManager::GetConfiguredTokenSkillIDs(weapon->ID).empty())
+                faults_.push_back(record + "weapon_manager.cpp names no token for '" + weapon->ID + "'");
+            const std::string inCamp = "Prefabs/Weapons/WeaponForCamp/" + weapon->ID;
+            if (!files_.TryFind(inCamp, "json")) faults_.push_back(record + "there is no template " + inCamp);
         }
     }
 
