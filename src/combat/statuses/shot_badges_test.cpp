@@ -2,6 +2,7 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/skill_data.h"
+#include "combat/content/rules/link_effect_targets.h"
 #include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/statuses/poison_runtime_service.h"
 #include "combat/statuses/wound_runtime_service.h"
@@ -285,6 +286,19 @@ TEST_F(ShotBadges, NameTheLimitOfAttackSpeed) {
                       .find(ToText(TowerStatLimits::MaxAttackSpeed)),
                   std::string::npos);
     }
+}
+
+TEST_F(ShotBadges, PromiseNoBouncesToWaves) {
+    Fight();
+    const auto trial = [&](const std::string& id) -> std::string {
+        ClearField();
+        TowerBase& gun = PutTower(*this, id, {3, 3});
+        gun.CampFood()->Set(&gun, CampFoodType::PopRocks);
+        Step(2);
+        const bool bounces = gun.Tooltip()->ReadGameplayTooltip(&gun.Object()).Bounce > 0;
+        return bounces && LinkEffectTargetRules::SendsWaves(id) ? "its card tells of bounces" : "";
+    };
+    EXPECT_EQ(FaultsAmong(MembersOf(Family::Guns), trial), "");
 }
 
 // Half a bullet is none.

@@ -1,5 +1,6 @@
 #include "skills/services/camp_food_service.h"
 
+#include "combat/content/rules/link_effect_targets.h"
 #include "combat/statuses/projectile_status_service.h"
 #include "combat/statuses/status_session.h"
 #include "combat/unit_state/contributions/attribute_contribution_binding.h"
@@ -10,7 +11,6 @@
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
-#include "field/entities/tower_stat_limits.h"
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/services/life_steal_rule.h"
 
@@ -148,10 +148,9 @@ void CampFoodService::Append(TowerBase* tower, ProjectileHitRuleWriter& writer,
     if (food == CampFoodType::SlowCookedSoup)
         writer.Add(MakeSkillLifeStealRule(tower, SlowCookedSoupLifestealStacks));
     if (food != CampFoodType::PopRocks || !hooks_.rentBoundaryBounce) return;
-    const bool countsItsOwnBounces = (hooks_.isLaser && hooks_.isLaser(tower)) ||
-                                     TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower) ||
-                                     tower->specifiedID == "T_BloodLaserRifle";
-    if (!countsItsOwnBounces)
+    const bool countsItsOwnBounces =
+        (hooks_.isLaser && hooks_.isLaser(tower)) || tower->specifiedID == "T_BloodLaserRifle";
+    if (!countsItsOwnBounces && !LinkEffectTargetRules::SendsWaves(tower->ContentId()))
         capture.RuntimeEffects.push_back(hooks_.rentBoundaryBounce(0, PopRocksBounceCount));
 }
 
