@@ -74,7 +74,8 @@ bool WriteDespiteBadSector(std::string_view name, FunctionRef<bool()> write) {
     const auto aside = SaveFileStore::IsOutOfReach(path) ? TrySetAsideOutOfReach(path) : std::nullopt;
     if (write()) return true;
     try {
-        if (aside) RenameFileOver(*aside, path);
+        // What has failed may have come after the file was written.
+        if (aside && !FileExists(path)) RenameFileOver(*aside, path);
     } catch (const Error& failure) {
         GameLog::LogError("无法访问的存档不能移回：" + failure.Message());
     }
