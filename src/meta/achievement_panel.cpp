@@ -63,7 +63,12 @@ void AchievementOnlyLockedSwitch::OnDisable() {
 
 void AchievementEntryView::SetSelected(bool isSelected) {
     selected_ = isSelected;
-    highlight->SetActive(isSelected);
+    ShowFrame(isSelected);
+}
+
+void AchievementEntryView::ShowFrame(bool isShown) {
+    highlight->SetActive(isShown);
+    highlight->Get<Image>().SetColor({1, 1, 1, selected_ ? 1 : 0.4f});
 }
 
 void AchievementPanel::OnCreate() {

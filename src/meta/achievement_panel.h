@@ -37,10 +37,13 @@ public:
     Ref<AchievementDataSO> Data;
 
     void SetSelected(bool isSelected);
-    void OnPointerEnter(PointerEvent*) override { highlight->SetActive(true); }
-    void OnPointerExit(PointerEvent*) override { highlight->SetActive(selected_); }
+    void OnPointerEnter(PointerEvent*) override { ShowFrame(true); }
+    void OnPointerExit(PointerEvent*) override { ShowFrame(selected_); }
 
 private:
+    // Fainter round one that is only pointed at.
+    void ShowFrame(bool isShown);
+
     bool selected_ = false;
 };
 

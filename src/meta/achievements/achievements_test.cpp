@@ -137,6 +137,12 @@ TEST_F(Achievements, TheWindowListsThemAndGivesTheGameBack) {
     Click(Find("Achievement_Kill5000Enemies"));
     EXPECT_EQ(TextOf("Detail/Progress/Text"), "1800/5000");
     EXPECT_EQ(TextOf("Content/Count"), "Earned 3/29");
+    // One that is only pointed at doesn't look chosen.
+    MoveTo(Find("Achievement_FirstVictory"));
+    const auto frameOf = [&](const char* tile) {
+        return Find(tile).Get<AchievementEntryView>().highlight->Get<Image>().Color().a;
+    };
+    EXPECT_LT(frameOf("Achievement_FirstVictory"), frameOf("Achievement_Kill5000Enemies") / 2);
     SavePicture("achievements");
     Click(Find("OnlyLocked"));
     EXPECT_EQ(TryFind("Achievement_FirstVictory"), nullptr);
