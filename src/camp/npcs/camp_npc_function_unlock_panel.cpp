@@ -25,6 +25,8 @@ namespace {
 using Result = CampNpcFunctionUnlockResult;
 using Texts = InRunEventLocalization;
 
+// The hint opens beside the button, where it leaves the line above it readable.
+constexpr float kHintBelowStatus = -78;
 constexpr Color kHintColor{1, 0.67f, 0.35f, 1}, kFailureColor{1, 0.48f, 0.42f, 1};
 
 }  // namespace
@@ -48,7 +50,7 @@ void CampNpcFunctionUnlockPanel::OnCreate() {
     ModalWindow::OnCreate();
     confirmButton->clicked.listeners.Add(this, &CampNpcFunctionUnlockPanel::Confirm);
     confirmButton->Object().GetOrAdd<TeleportEntryCostBubble>().Initialize(
-        [this] { return IsOpen() ? prerequisiteHint_ : std::string(); });
+        [this] { return IsOpen() ? prerequisiteHint_ : std::string(); }, 0, kHintBelowStatus);
     subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshState(); });
     subscriptions_ += InRunEventPersistence::PermanentStateChanged.Subscribe([this] { RefreshState(); });
 }

@@ -7,6 +7,7 @@
 #include "economy/currency_manager.h"
 #include "engine/bodies/collider.h"
 #include "engine/input/input.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/entities/player_controller.h"
@@ -59,6 +60,13 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
     TalkTo(*this, "Cook");
     auto& window = Find<CampNpcFunctionUnlockPanel>();
     EXPECT_FALSE(window.confirmButton->CanBeUsed());
+    MoveTo(*window.confirmButton);
+    Run(0.5);
+    // The words of one line fill the middle of the label.
+    const auto status = window.statusLabel->Transform().TryRect()->WorldCorners();
+    EXPECT_LT(Find("ConfirmHoverBubble").Transform().TryRect()->WorldCorners()[2].y,
+              status[0].y + (status[2].y - status[0].y) / 4)
+        << "The hint covers what the window says.";
     SavePicture("camp_function");
     Escape();
     EXPECT_FALSE(GameplayInputGate::IsLocked());
