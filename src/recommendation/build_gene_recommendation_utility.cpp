@@ -208,7 +208,7 @@ bool Utility::EnsureOfflineRecommendationEnvironment(bool loadMainSave, std::str
     if (saves == Provided::Created) {
         log += SaveManager::Instance()->LoadMainProgress() ? "\n- SaveManager: 已加载 mainsave -> "
                                                            : "\n- SaveManager: 未加载 mainsave -> ";
-        log += SaveFilePolicy::GetPath("mainsave").string();
+        log += SaveFilePolicy::GetPath(kMainSave).string();
     }
     return isReady && saves != Provided::Failed;
 }

@@ -91,7 +91,7 @@ public:
     // The file is damaged and so are all its backups: only TryCreateFreshProfile goes on, if the player
     // agrees.
     bool IsMainSaveLost();
-    // The file that is there and can't be read now, as on a bad sector: "mainsave", "autosave" or none. The
+    // The file that is there and can't be read now, as on a bad sector: kMainSave, kAutoSave or none. The
     // trouble may pass.
     std::string_view FindFileOutOfReach();
     bool HasGoodBackup();

@@ -26,8 +26,6 @@ namespace {
 
 using Result = SaveReadResult;
 
-constexpr std::string_view kMainSave = "mainsave", kAutoSave = "autosave";
-
 bool IsMainSave(std::string_view name) {
     return EqualsIgnoringCase(FilePath(name).stem().string(), kMainSave);
 }

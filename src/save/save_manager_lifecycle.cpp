@@ -63,10 +63,10 @@ bool SaveManager::TrySettleAndDeleteAutoSave() {
     if (isRunFileBehind_ && currentRun_) TrySettleRunCurrency(currentRun_->EarnedCurrency(), false);
     try {
         // A run that can't go on is paid for all the same, but somebody may yet be able to mend its file.
-        const FilePath path = SaveFilePolicy::GetPath("autosave");
+        const FilePath path = SaveFilePolicy::GetPath(kAutoSave);
         if (!TryReadRunCheckpoint() && lastReadResult_ == Result::Corrupt && FileExists(path))
             SaveFileStore::CopyDamagedAside(path);
-        if (const auto envelope = TryReadEnvelope("autosave")) return TrySettleAutoSave(*envelope);
+        if (const auto envelope = TryReadEnvelope(kAutoSave)) return TrySettleAutoSave(*envelope);
         return lastReadResult_ == Result::Missing;
     } catch (const Error& failure) {
         GameLog::LogError("SaveManager: 旧局能源水晶结算失败，保留自动存档 -> " + failure.Message());
@@ -77,11 +77,11 @@ bool SaveManager::TrySettleAndDeleteAutoSave() {
 bool SaveManager::TryCreateFreshProfile() {
     const MainProgressData fresh = CreateFreshMainSave();
     try {
-        for (const std::string_view name : {"mainsave", "autosave"})
+        for (const std::string_view name : {kMainSave, kAutoSave})
             if (!TryReadEnvelope(name) && MustBeKept(lastReadResult_)) return false;
         // Somebody may yet be able to mend what the game can't read.
         if (!ReadMainSave() && lastReadResult_ == Result::Corrupt)
-            SaveFileStore::SetDamagedAside(SaveFilePolicy::GetPath("mainsave"));
+            SaveFileStore::SetDamagedAside(SaveFilePolicy::GetPath(kMainSave));
         if (!WriteMainSnapshot(fresh, false, true)) return false;
     } catch (const Error& failure) {
         GameLog::LogError("重置存档失败，已取消开始新游戏：" + failure.Message());
@@ -92,7 +92,7 @@ bool SaveManager::TryCreateFreshProfile() {
     ClearRunContext();
     try {
         // Only who asks for a reset gives the old profile's run up.
-        if (isResettingProfile_ || !FileExists(SaveFilePolicy::GetPath("autosave")))
+        if (isResettingProfile_ || !FileExists(SaveFilePolicy::GetPath(kAutoSave)))
             DeleteAutoSave();
         else
             SaveTroubles::SetRunAside(SaveTrouble::RunIsOfAnotherProfile);
@@ -102,7 +102,7 @@ bool SaveManager::TryCreateFreshProfile() {
     try {
         // None of them was any good, but they may be all that is left of the old profile: one comes within
         // reach again, or somebody can mend it.
-        const FilePath main = SaveFilePolicy::GetPath("mainsave");
+        const FilePath main = SaveFilePolicy::GetPath(kMainSave);
         isResettingProfile_ ? SaveFileStore::DeleteBackups(main) : SaveFileStore::SetBackupsAside(main);
     } catch (const Error& failure) {
         GameLog::LogWarning("主档已重置，旧备份清理失败：" + failure.Message());

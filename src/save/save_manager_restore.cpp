@@ -460,7 +460,7 @@ bool SaveManager::CheckCanContinue() {
 // Who leaves a run while the disk is full still comes back to this round, as long as the game is open.
 std::optional<RunCheckpointData> SaveManager::FindRunToContinue() {
     // The game still knows what a bad sector has taken since.
-    if (currentRun_ && SaveFileStore::IsOutOfReach(SaveFilePolicy::GetPath("autosave"))) SaveAutoSave();
+    if (currentRun_ && SaveFileStore::IsOutOfReach(SaveFilePolicy::GetPath(kAutoSave))) SaveAutoSave();
     if (isRunFileBehind_ && currentRun_) {
         try {
             RunCheckpointData run = *currentRun_;

@@ -14,7 +14,7 @@ REGISTER_HOOK(ProcessStage::Reset, "SaveTroubles", [] { SaveTroubles::Occurred.C
 }
 
 void SaveTroubles::SetRunAside(SaveTrouble reason) {
-    const FilePath aside = SaveFileStore::SetDamagedAside(SaveFilePolicy::GetPath("autosave"));
+    const FilePath aside = SaveFileStore::SetDamagedAside(SaveFilePolicy::GetPath(kAutoSave));
     GameLog::LogWarning("对局存档无法继续，文件保留为 " + aside.filename().string() + "。");
     Occurred.RaiseLogged(reason);
 }

@@ -37,7 +37,7 @@ constexpr float kDragStartPixels = 14;
 // Every id that the saves name, and some that aren't a unit's.
 std::set<UnitId> SavedIds() {
     std::set<UnitId> ids;
-    const FilePath folder = SaveFilePolicy::GetPath("autosave").parent_path();
+    const FilePath folder = SaveFilePolicy::GetPath(kAutoSave).parent_path();
     if (!FolderExists(folder)) return ids;
     for (const FileInfo& file : ListFiles(folder, "*.json*")) {
         std::string digits;

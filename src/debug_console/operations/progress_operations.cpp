@@ -352,7 +352,7 @@ void ReplaceMainSaveWithFullProgress(ConsoleState& state) {
         if (!saves || !saves->ReplaceMainSaveForDebug(DebugFullProgressSaveData::Build()))
             ThrowInvalidOperation("完整主档未能写入，请检查存档错误日志。");
         result = "满级存档替换成功；重新进入主菜单或营地后生效";
-        GameLog::LogInfo("[DbgHelperVesk] " + result + " -> " + SaveFilePolicy::GetPath("mainsave").string());
+        GameLog::LogInfo("[DbgHelperVesk] " + result + " -> " + SaveFilePolicy::GetPath(kMainSave).string());
     } catch (const Error& failure) {
         result = "满级存档替换失败：" + failure.Message();
         GameLog::LogError("[DbgHelperVesk] " + result);

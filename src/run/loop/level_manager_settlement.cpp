@@ -76,7 +76,7 @@ bool TryDeleteSettledAutoSave(SaveManager& saves) {
             GameLog::LogError("结算已入账但自动存档无法删除，可安全重试：" + error.Message());
         else
             throw;
-        return saves.TryGoOnWithout("autosave");
+        return saves.TryGoOnWithout(kAutoSave);
     }
 }
 

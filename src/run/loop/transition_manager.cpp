@@ -60,7 +60,7 @@ void ResetTime() {
 void EndSavedRun() {
     SaveManager* saves = SaveManager::TryGetExisting();
     // One that can't go on is paid for as well.
-    if (!saves || !FileExists(SaveFilePolicy::GetPath("autosave")) || !saves->TrySettleAndDeleteAutoSave())
+    if (!saves || !FileExists(SaveFilePolicy::GetPath(kAutoSave)) || !saves->TrySettleAndDeleteAutoSave())
         return;
     GameLog::LogWarning(
         "The saved run has ended. Its crystals are in the purse, unless its file was set aside.");

@@ -9,6 +9,9 @@
 
 namespace game {
 
+// The player's profile, and the run that can be continued.
+constexpr std::string_view kMainSave = "mainsave", kAutoSave = "autosave";
+
 // What came of reading a save file.
 enum class SaveReadResult : std::int32_t {
     Success,
@@ -50,7 +53,7 @@ public:
     static std::int32_t SchemaVersion();
 
     static std::string ResolveDirectoryName(std::string_view distributionTag);
-    // "mainsave" gets ".json". A name with a folder in it is an argument error.
+    // The name gets ".json". One with a folder in it is an argument error.
     static FilePath GetPath(std::string_view name);
     // Permanent progress: the main save and the achievements. Those of older builds are read; an older run
     // isn't.

@@ -77,7 +77,7 @@ void MainMenuStartButton::OnStartButtonClicked() {
 
 void MainMenuStartButton::AskToGoOnWithout(std::string_view name) {
     using Question = MainMenuNewGameConfirmPanel::Question;
-    const Question question = name == "autosave" ? Question{"RunOutOfReachTitle", "RunOutOfReachText", "GoOn"}
+    const Question question = name == kAutoSave ? Question{"RunOutOfReachTitle", "RunOutOfReachText", "GoOn"}
                               : SaveManager::TryGetExisting()->HasGoodBackup()
                                   ? Question{"LostProfileTitle", "ProfileOutOfReachText", "GoOn"}
                                   : Question{"LostProfileTitle", "NoBackupText", "StartNew"};

@@ -121,8 +121,8 @@ void MainMenuPanel::LookAgainLater(std::string_view fileOutOfReach) {
         return;
     }
     if (secondsToNextLook_ == 0)
-        SaveTroubles::Occurred.RaiseLogged(fileOutOfReach == "autosave" ? SaveTrouble::RunIsOutOfReach
-                                                                        : SaveTrouble::ProfileIsOutOfReach);
+        SaveTroubles::Occurred.RaiseLogged(fileOutOfReach == kAutoSave ? SaveTrouble::RunIsOutOfReach
+                                                                       : SaveTrouble::ProfileIsOutOfReach);
     secondsToNextLook_ = std::max(kFirstLookSeconds, secondsToNextLook_ * 2);
     nextLook_ = Clock().UnscaledTime() + secondsToNextLook_;
 }
