@@ -18,10 +18,12 @@ enum class ESkillNeed : std::int32_t {
     CommonItem,
     Connector,
     Explosion,
+    FamilyGun,
     FixedAsset,
     Frost,
     Fruit,
     Guard,
+    GunExplosion,
     GunInHand,
     Knockback,
     Laser,
@@ -34,6 +36,7 @@ enum class ESkillNeed : std::int32_t {
     Rage,
     Sheep,
     Spike,
+    StrayLaser,
     Wall,
     Wound
 };

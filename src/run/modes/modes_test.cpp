@@ -250,10 +250,15 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
         {"P_ShadowMaker", {"S_CommandWhistle", "S_Nest"}, {"S_PuppetStrings", "S_DoubleYolk"}},
         {"T_StdSentry", {"S_CommandWhistle"}, {"S_Nest", "S_SwarmNetwork"}},
         {"P_FocusLens", {"S_Skillet", "S_LaserScalpel", "S_VenetianBlinds"}, {"S_CompoundEye"}},
-        {"T_LaserGun", {"S_VenetianBlinds", "S_LaserScalpel"}, {"S_Skillet", "S_Magnifier"}},
+        {"T_LaserGun",
+         {"S_VenetianBlinds", "S_LaserScalpel", "S_RemoteControl"},
+         {"S_Skillet", "S_Magnifier"}},
+        {"T_DiscoBall", {}, {"S_RemoteControl"}},
+        {"P_WateringCan", {"S_CoiledRoots"}, {}},
+        {"P_PoisonPowder", {"S_Catalyst"}, {"S_BioSample"}},
         {"P_ManaCoil", {"S_SorceryFragments"}, {"S_MoonTray"}},
         {"T_MagPolestar", {}, {"S_SorceryFragments"}},
-        {"T_PoisonGun", {"S_SpongePad", "S_CobraEye"}, {"S_BioSample", "S_AcidSprayer"}},
+        {"T_PoisonGun", {"S_SpongePad", "S_CobraEye"}, {"S_BioSample", "S_AcidSprayer", "S_Catalyst"}},
         {"T_LavaGun", {"S_Firework", "S_RocketModel"}, {"S_ScorcheArmor"}},
         {"T_MutationBlaster", {}, {"S_Firework", "S_ShepherdsWhip", "S_FullmoonFlask"}},
         {"P_ManaOrb", {"S_ShepherdsWhip", "S_FullmoonFlask"}, {"S_MoonTray"}},
@@ -274,14 +279,16 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
 }
 
 TEST_F(Modes, WhatASkillNeedsCanComeFromAnotherSkill) {
-    StartRun(EGameMode::Pure,
-             {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_BurstRifle", "T_PoisonGun"});
-    const auto isOffered = [] {
-        return SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord("S_SpongePad"));
+    StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_PoisonGun", "T_LavaGun"});
+    const auto isOffered = [](const char* id) {
+        return SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord(id));
     };
-    EXPECT_FALSE(isOffered());
+    EXPECT_FALSE(isOffered("S_SpongePad") || isOffered("S_Firework"));
     GrantSkill(*this, "S_AcidSprayer");
-    EXPECT_TRUE(isOffered());
+    GrantSkill(*this, "S_BackupEnergy");
+    EXPECT_TRUE(isOffered("S_SpongePad") && isOffered("S_Firework"));
+    // This one is about guns alone.
+    EXPECT_FALSE(isOffered("S_RocketModel"));
 }
 
 TEST_F(Modes, WhatASkillNeedsCanComeFromHerWeapon) {

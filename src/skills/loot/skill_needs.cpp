@@ -4,6 +4,7 @@
 #include "combat/content/genes/gene_definition.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/tower_mechanism_definition.h"
+#include "core/vocabulary/item_family.h"
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "engine/base/holds.h"
@@ -54,6 +55,10 @@ bool RaisesPhantoms(const Item& item) {
     return rules.guard && rules.guard->phantomSpawnInterval > 0;
 }
 
+bool Explodes(const Item& item) {
+    return item.Explains({Explained::Explosion, Explained::BombSheep});
+}
+
 bool IsFixedAsset(const Item& item) {
     std::int32_t coins = 0;
     return item.gene && StorageBoxController::TryResolveFixedAssetCoinValue(item.gene->ID, coins);
@@ -98,10 +103,9 @@ constexpr Row kRows[] = {
          return item.tower ? ConnectorTowerConfiguration::Table().TryFindRow(item.tower->ID, 0) != nullptr
                            : LinkEffectTargetRules::IsConnectorGene(item.gene->ID);
      }},
-    {ESkillNeed::Explosion, "explosions?|explodes?",
-     [](const Item& item) {
-         return item.Explains({Explained::Explosion, Explained::BombSheep});
-     }},
+    {ESkillNeed::Explosion, "explosions?\\b(?! of guns)|explodes?", &Explodes},
+    {ESkillNeed::FamilyGun, "gun of a family",
+     [](const Item& item) { return item.tower && item.tower->IsGun(); }},
     {ESkillNeed::FixedAsset, "fixed asset", &IsFixedAsset},
     {ESkillNeed::Frost, "freezes?|frozen|thaw",
      [](const Item& item) {
@@ -112,9 +116,11 @@ constexpr Row kRows[] = {
          return item.Explains({Explained::Seed, Explained::Fruit});
      }},
     {ESkillNeed::Guard, "guard", &IsGuard},
+    // No bomb of the princess's is one.
+    {ESkillNeed::GunExplosion, "explosions of guns", &Explodes},
     {ESkillNeed::GunInHand, "wand or shop gun", nullptr},
     {ESkillNeed::Knockback, "knocked back", &KnocksBack},
-    {ESkillNeed::Laser, "laser",
+    {ESkillNeed::Laser, "laser(?!s that fire at random)",
      [](const Item& item) {
          return item.tower && LaserTowerConfiguration::Table().TryFindRow(item.tower->ID, 0);
      }},
@@ -138,6 +144,12 @@ constexpr Row kRows[] = {
          return item.Explains({Explained::Sheep, Explained::BombSheep});
      }},
     {ESkillNeed::Spike, "spikes", [](const Item& item) { return item.Explains({Explained::Spike}); }},
+    {ESkillNeed::StrayLaser, "lasers that fire at random",
+     [](const Item& item) {
+         const auto* laser =
+             item.tower ? LaserTowerConfiguration::Table().TryFindFixed(item.tower->ID) : nullptr;
+         return laser && laser->useRandomDirection;
+     }},
     {ESkillNeed::Wall, "wall", [](const Item& item) { return item.tower && item.tower->IsWall > 0; }},
     {ESkillNeed::Wound, "wound", [](const Item& item) { return item.Explains({Explained::Wound}); }},
 };
@@ -167,6 +179,13 @@ bool IsBroughtByWeapon(ESkillNeed need) {
     return weapon && Holds(weapon->Brings, need);
 }
 
+// A pick of a pure run brings the cards of its family, though it may be a charm.
+bool IsOfFamilyOf(const SkillDataSO& skill, const std::string& gunId) {
+    const auto gun = GameBlackBoard::TowersSO.Find(gunId);
+    return gun && std::ranges::any_of(skill.ItemTags,
+                                      [&](EItemTag family) { return IsOfFamily((*gun)->Tags, family); });
+}
+
 bool OwnsToken(EItemTag family) {
     const ShopItemPool* pool = ShopItemPool::TryFind();
     return !pool || !pool->tokenSystemEnabled || Holds(pool->tokenList, family);
@@ -186,19 +205,20 @@ bool SkillNeeds::AreMetFor(const SkillDataSO& skill) {
     ItemsToBeHad items(skill.ItemTags);
     return (skill.NeededItem.empty() || items.Contain(skill.NeededItem)) &&
            std::ranges::all_of(skill.Needs, [&](ESkillNeed need) {
-               return IsMet(need, items) || IsBroughtByBond(skill.ID, need);
+               return IsMet(need, skill, items) || IsBroughtByBond(skill.ID, need);
            });
 }
 
-bool SkillNeeds::IsMet(ESkillNeed need, ItemsToBeHad& items) {
+bool SkillNeeds::IsMet(ESkillNeed need, const SkillDataSO& skill, ItemsToBeHad& items) {
     if (need == ESkillNeed::Anything) return true;
     if (need == ESkillNeed::GunInHand) return HoldsGun();
     // Few other items knock back, and who never buys heavy ones has hardly met any.
     const bool mustBeOwned = need == ESkillNeed::Knockback && !OwnsToken(EItemTag::Heavy);
-    return std::ranges::any_of(
-               ItemsFor(need),
-               [&](const std::string& id) { return mustBeOwned ? items.IsOwned(id) : items.Contain(id); }) ||
-           IsBroughtBySkills(need) || IsBroughtByWeapon(need);
+    const auto helps = [&](const std::string& id) {
+        return (need != ESkillNeed::FamilyGun || IsOfFamilyOf(skill, id)) &&
+               (mustBeOwned ? items.IsOwned(id) : items.Contain(id));
+    };
+    return std::ranges::any_of(ItemsFor(need), helps) || IsBroughtBySkills(need) || IsBroughtByWeapon(need);
 }
 
 const std::vector<std::string>& SkillNeeds::ItemsFor(ESkillNeed need) {
@@ -213,10 +233,13 @@ const std::vector<std::string>& SkillNeeds::ItemsFor(ESkillNeed need) {
 }
 
 std::vector<ESkillNeed> SkillNeeds::NamedIn(std::string text) {
-    // Items of a family are there wherever the skill is offered.
-    static const std::regex families("[A-Z][a-z]+ (?:item|gun)s?");
-    text = std::regex_replace(text, families, "");
+    // Items of a family are there wherever the skill is offered, but they may all be charms.
+    static const std::regex excepted("but [A-Z][a-z]+ guns"), families("[A-Z][a-z]+ (?:item|gun)s?"),
+        familyGuns("(?!Each|All|Any)[A-Z][a-z]+ guns?");
+    text = std::regex_replace(text, excepted, "");
     std::vector<ESkillNeed> named;
+    if (std::regex_search(text, familyGuns)) named.push_back(ESkillNeed::FamilyGun);
+    text = std::regex_replace(text, families, "");
     for (const Row& row : kRows)
         if (std::regex_search(text, std::regex("\\b(?:" + std::string(row.words) + ")", std::regex::icase)))
             named.push_back(row.need);

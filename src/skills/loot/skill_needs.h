@@ -19,7 +19,7 @@ public:
     static std::vector<ESkillNeed> NamedIn(std::string text);
 
 private:
-    bool IsMet(ESkillNeed need, ItemsToBeHad& items);
+    bool IsMet(ESkillNeed need, const SkillDataSO& skill, ItemsToBeHad& items);
     const std::vector<std::string>& ItemsFor(ESkillNeed need);
 
     std::map<ESkillNeed, std::vector<std::string>> items_;
