@@ -307,6 +307,26 @@ TEST_F(Modes, WhatASkillNeedsCanComeFromHerWeapon) {
         }
 }
 
+// Together, two skills may do without what one of them needs alone.
+TEST_F(Modes, WhatASkillNeedsCanComeFromABond) {
+    struct Row {
+        const char *first, *second, *pick;
+    };
+    for (const auto& [first, second, pick] : {Row{"S_DoublePop", "S_Firework", "T_LavaGun"},
+                                              {"S_Recoverer", "S_BigPolicy", "P_CoinAmulet"},
+                                              {"S_Whetstone", "S_RustyKnife", "P_RotPotion"},
+                                              {"S_PrismRail", "S_VenetianBlinds", "P_FocusLens"},
+                                              {"S_PatrolMap", "S_SowingBag", "P_WateringCan"}}) {
+        SCOPED_TRACE(second);
+        StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_StdSentry", pick});
+        const auto isOffered = [&] { return SkillSpawnKit::PassesRuntimeSkillFilters(&SkillRecord(second)); };
+        EXPECT_FALSE(isOffered());
+        GrantSkill(*this, first);
+        EXPECT_TRUE(isOffered());
+        SaveManager::Instance()->DeleteAutoSave();
+    }
+}
+
 // With the whip, the flask treats every enemy as a sheep.
 TEST_F(Modes, WhatASkillNeedsCanComeFromABondThatIsUnlocked) {
     StartRun(EGameMode::Pure, {"T_Pistol", "T_AK47", "T_ShotGun", "T_Revolver", "T_BurstRifle", "P_ManaOrb"});

@@ -19,7 +19,7 @@ public:
     // Its numbers, by position: "float,25;int,1".
     std::string MechParams;
     std::vector<EItemTag> RequiredTokenTags;
-    // What it does for the needs of its own skills.
+    // What its own skills no longer need together. "Anything" is their 'NeededItem'.
     std::vector<ESkillNeed> Brings;
     std::int32_t UnlockCost = 0;  // Crystals; 0 is open from the start.
     std::string RuntimeClassName;

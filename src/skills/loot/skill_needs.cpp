@@ -12,6 +12,7 @@
 #include "player/tower_weapon.h"
 #include "player/weapon_manager.h"
 #include "skills/bonds/skill_bond_data.h"
+#include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 
 #include <algorithm>
@@ -162,14 +163,6 @@ bool HoldsGun() {
            (board && board->GetGameMode() == EGameMode::Survivor);
 }
 
-// The player may yet get the other skill.
-bool IsBroughtByBond(const std::string& skillId, ESkillNeed need) {
-    return std::ranges::any_of(SkillBondDataCatalog::GetAllSkillBondDatas(), [&](const auto& bond) {
-        return Holds(bond->Brings, need) && Holds(bond->SkillIDs, skillId) &&
-               SkillBondAvailability::IsUnlocked(bond.Get());
-    });
-}
-
 // A survivor has left it at home.
 bool IsBroughtByWeapon(ESkillNeed need) {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -201,11 +194,30 @@ bool IsBroughtBySkills(ESkillNeed need) {
 }  // namespace
 
 bool SkillNeeds::AreMetFor(const SkillDataSO& skill) {
+    return AreMetFor(skill, {}) ||
+           std::ranges::any_of(SkillBondDataCatalog::GetAllSkillBondDatas(), [&](const auto& bond) {
+               return !bond->Brings.empty() && Holds(bond->SkillIDs, skill.ID) &&
+                      SkillBondAvailability::IsUnlocked(bond.Get()) && HelpsBond(skill, *bond);
+           });
+}
+
+bool SkillNeeds::HelpsBond(const SkillDataSO& skill, const SkillBondDataSO& bond) {
+    const SkillManager* owned = SkillManager::TryGetExisting();
+    return AreMetFor(skill, bond.Brings) && std::ranges::all_of(bond.SkillIDs, [&](const std::string& id) {
+               if (id == skill.ID || (owned && owned->FindSkillById(id))) return true;
+               // One that is of use alone comes first.
+               const SkillDataSO* other = SkillDataManager::GetPersistentSkillData(id);
+               return other && !AreMetFor(*other, {}) && AreMetFor(*other, bond.Brings);
+           });
+}
+
+bool SkillNeeds::AreMetFor(const SkillDataSO& skill, std::span<const ESkillNeed> brought) {
     if (skill.Needs.empty() && skill.NeededItem.empty()) return true;
     ItemsToBeHad items(skill.ItemTags);
-    return (skill.NeededItem.empty() || items.Contain(skill.NeededItem)) &&
+    return (skill.NeededItem.empty() || Holds(brought, ESkillNeed::Anything) ||
+            items.Contain(skill.NeededItem)) &&
            std::ranges::all_of(skill.Needs, [&](ESkillNeed need) {
-               return IsMet(need, skill, items) || IsBroughtByBond(skill.ID, need);
+               return Holds(brought, need) || IsMet(need, skill, items);
            });
 }
 
