@@ -9,6 +9,7 @@ namespace game {
 REGISTER_TYPE(GeneDataSO)
     .Base<EntityDataSO>()
     .Field("MechanismExplanationTypes", &GeneDataSO::MechanismExplanationTypes)
+    .Field("OnlyUses", &GeneDataSO::OnlyUses)
     .Field("Sprite", &GeneDataSO::Sprite)
     .Field("GeneTemplate", &GeneDataSO::GeneTemplate)
     .Field("Hp", &GeneDataSO::Hp)

@@ -13,7 +13,8 @@ namespace game {
 class GeneDataSO : public EntityDataSO {
 public:
     std::vector<MechanismExplanationType> MechanismExplanationTypes;
-    Ref<engine::Sprite> Sprite;  // Left open it is "Sprites/Genes/ID".
+    std::vector<MechanismExplanationType> OnlyUses;  // Of these, what others must bring.
+    Ref<engine::Sprite> Sprite;                      // Left open it is "Sprites/Genes/ID".
     Ref<SceneObject> GeneTemplate;
     float Hp = 0;  // A whole number, not below 0.
     std::vector<EItemTag> Tags;

@@ -9,6 +9,7 @@ namespace game {
 REGISTER_TYPE(TowerDataSO)
     .Base<EntityDataSO>()
     .Field("MechanismExplanationTypes", &TowerDataSO::MechanismExplanationTypes)
+    .Field("OnlyUses", &TowerDataSO::OnlyUses)
     .Field("Sprite", &TowerDataSO::Sprite)
     .Field("TowerTemplate", &TowerDataSO::TowerTemplate)
     .Field("Tags", &TowerDataSO::Tags)

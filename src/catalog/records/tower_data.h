@@ -14,6 +14,7 @@ namespace game {
 class TowerDataSO : public EntityDataSO {
 public:
     std::vector<MechanismExplanationType> MechanismExplanationTypes;  // Charging marks a charging tower.
+    std::vector<MechanismExplanationType> OnlyUses;                   // Of these, what others must bring.
     Ref<engine::Sprite> Sprite;                                       // Left open it is "Sprites/Towers/ID".
     Ref<SceneObject> TowerTemplate;
     std::vector<EItemTag> Tags;

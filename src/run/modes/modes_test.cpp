@@ -263,6 +263,9 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
         {"T_MutationBlaster", {}, {"S_Firework", "S_ShepherdsWhip", "S_FullmoonFlask"}},
         {"P_ManaOrb", {"S_ShepherdsWhip", "S_FullmoonFlask"}, {"S_MoonTray"}},
         {"T_IceShooter", {"S_Deicer", "S_FrostEye", "S_FrostYoYo"}, {"S_WinterHorn"}},
+        // What only strikes the frozen harder freezes nobody, and what ripens seeds sows none.
+        {"T_Icebreaker", {"S_Deicer", "S_FrostEye", "S_SnowSalt"}, {"S_WinterHorn"}},
+        {"T_SpikeBallGun", {"S_Peanut", "S_RedApple"}, {"S_Beetle"}},
         {"P_ToxicIcicle", {}, {"S_Deicer", "S_FrostEye", "S_BioSample"}},
         {"T_BloodPistol", {"S_MineralSalts", "S_BloodCollector"}, {"S_BerserkPotion", "S_BloodlustCharm"}}};
     for (const Row& row : rows) {

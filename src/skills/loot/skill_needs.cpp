@@ -28,9 +28,11 @@ struct Item {
     const TowerDataSO* tower = nullptr;
     const GeneDataSO* gene = nullptr;
 
-    bool Explains(std::initializer_list<Explained> mechanisms) const {
+    bool Brings(std::initializer_list<Explained> mechanisms) const {
         const auto& explained = tower ? tower->MechanismExplanationTypes : gene->MechanismExplanationTypes;
-        return std::ranges::any_of(mechanisms, [&](Explained one) { return Holds(explained, one); });
+        const auto& onlyUsed = tower ? tower->OnlyUses : gene->OnlyUses;
+        return std::ranges::any_of(
+            mechanisms, [&](Explained one) { return Holds(explained, one) && !Holds(onlyUsed, one); });
     }
     GeneDefinition GeneRules() const {
         GeneRuntimeDefinition rules;
@@ -51,13 +53,13 @@ bool IsGuard(const Item& item) {
 
 // A charm that only makes more of phantoms explains them too.
 bool RaisesPhantoms(const Item& item) {
-    if (item.tower) return IsGuard(item) && item.Explains({Explained::Shadow});
+    if (item.tower) return IsGuard(item) && item.Brings({Explained::Shadow});
     const GeneDefinition rules = item.GeneRules();
     return rules.guard && rules.guard->phantomSpawnInterval > 0;
 }
 
 bool Explodes(const Item& item) {
-    return item.Explains({Explained::Explosion, Explained::BombSheep});
+    return item.Brings({Explained::Explosion, Explained::BombSheep});
 }
 
 bool IsFixedAsset(const Item& item) {
@@ -93,7 +95,7 @@ struct Row {
 constexpr Row kRows[] = {
     {ESkillNeed::Acid, "acid",
      [](const Item& item) {
-         return item.Explains({Explained::AcidPool, Explained::ToxicAcidPool});
+         return item.Brings({Explained::AcidPool, Explained::ToxicAcidPool});
      }},
     {ESkillNeed::CommonItem, "common item",
      [](const Item& item) {
@@ -110,11 +112,11 @@ constexpr Row kRows[] = {
     {ESkillNeed::FixedAsset, "fixed asset", &IsFixedAsset},
     {ESkillNeed::Frost, "freezes?|frozen|thaw",
      [](const Item& item) {
-         return item.Explains({Explained::Freeze, Explained::ColdVenom, Explained::GreaterColdVenom});
+         return item.Brings({Explained::Freeze, Explained::ColdVenom, Explained::GreaterColdVenom});
      }},
     {ESkillNeed::Fruit, "fruit|seed",
      [](const Item& item) {
-         return item.Explains({Explained::Seed, Explained::Fruit});
+         return item.Brings({Explained::Seed, Explained::Fruit});
      }},
     {ESkillNeed::Guard, "guard", &IsGuard},
     // No bomb of the princess's is one.
@@ -127,24 +129,24 @@ constexpr Row kRows[] = {
      }},
     {ESkillNeed::Lava, "lava",
      [](const Item& item) {
-         return item.Explains({Explained::Lava, Explained::IceLava});
+         return item.Brings({Explained::Lava, Explained::IceLava});
      }},
-    {ESkillNeed::Mana, "mana", [](const Item& item) { return item.Explains({Explained::Mana}); }},
+    {ESkillNeed::Mana, "mana", [](const Item& item) { return item.Brings({Explained::Mana}); }},
     {ESkillNeed::Mark, "marks? stack",
-     [](const Item& item) { return IsGuard(item) && item.Explains({Explained::Mark}); }},
+     [](const Item& item) { return IsGuard(item) && item.Brings({Explained::Mark}); }},
     {ESkillNeed::Orbit, "orbit",
      [](const Item& item) { return item.tower && LinkEffectTargetRules::SendsBulletsRound(item.tower->ID); }},
     {ESkillNeed::Phantom, "phantom", &RaisesPhantoms},
-    {ESkillNeed::Poison, "poison", [](const Item& item) { return item.Explains({Explained::Poisoned}); }},
+    {ESkillNeed::Poison, "poison", [](const Item& item) { return item.Brings({Explained::Poisoned}); }},
     {ESkillNeed::Rage, "rage",
      [](const Item& item) {
-         return item.Explains({Explained::Rage, Explained::GreaterRage});
+         return item.Brings({Explained::Rage, Explained::GreaterRage});
      }},
     {ESkillNeed::Sheep, "sheep",
      [](const Item& item) {
-         return item.Explains({Explained::Sheep, Explained::BombSheep});
+         return item.Brings({Explained::Sheep, Explained::BombSheep});
      }},
-    {ESkillNeed::Spike, "spikes", [](const Item& item) { return item.Explains({Explained::Spike}); }},
+    {ESkillNeed::Spike, "spikes", [](const Item& item) { return item.Brings({Explained::Spike}); }},
     {ESkillNeed::StrayLaser, "lasers that fire at random",
      [](const Item& item) {
          const auto* laser =
@@ -152,7 +154,7 @@ constexpr Row kRows[] = {
          return laser && laser->useRandomDirection;
      }},
     {ESkillNeed::Wall, "wall", [](const Item& item) { return item.tower && item.tower->IsWall > 0; }},
-    {ESkillNeed::Wound, "wound", [](const Item& item) { return item.Explains({Explained::Wound}); }},
+    {ESkillNeed::Wound, "wound", [](const Item& item) { return item.Brings({Explained::Wound}); }},
 };
 
 // Her wand is one, and so is what a survivor holds.
