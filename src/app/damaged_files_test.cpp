@@ -15,6 +15,7 @@
 #include "engine/content/content_list.h"
 #include "engine/language/language.h"
 #include "engine/storage/persistent_directory.h"
+#include "engine/ui/text/font_textures.h"
 #include "engine/ui/text/label.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -217,6 +218,18 @@ TEST_F(DamagedFiles, AreToldBeforeTheTitleAndNoSaveIsTouched) {
     EXPECT_GT(told, 0);
     StartProgram(true);
     EXPECT_FALSE(World().FindFirst<DamageNotice>());
+}
+
+// Later tests of the process would have no letters.
+TEST_F(DamagedFiles, AFontThatIsBackIsDrawnAgain) {
+    const FilePath font = copy_ / "Fonts/Default.json";
+    for (const bool isWhole : {false, true}) {
+        isWhole ? Mend(font) : DeleteFile(font);
+        LogCapture log;
+        StartProgram(false);
+        Run(0.1);
+        EXPECT_EQ(DefaultFont() != nullptr, isWhole);
+    }
 }
 
 // As the guide to the content invites him to.

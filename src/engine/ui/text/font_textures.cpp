@@ -2,6 +2,7 @@
 
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/scene/process_hooks.h"
 
 #include <map>
 
@@ -51,9 +52,12 @@ Material& TextMaterial(bool isEmboldened, int margin) {
     return *material;
 }
 
+// Whether it was looked for in vain. A game that starts anew in the same process may have other files.
+static bool isMissing = false;
+REGISTER_HOOK(ProcessStage::Reset, "DefaultFont", [] { isMissing = false; });
+
 Ref<Font> DefaultFont() {
     // A font that was unloaded is loaded again; one that is missing is looked for only once.
-    static bool isMissing = false;
     if (!Font::Default() && !isMissing) {
         const Ref<Font> font = Load<Font>("Fonts/Default");
         isMissing = !font;
