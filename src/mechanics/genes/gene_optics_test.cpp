@@ -49,6 +49,17 @@ protected:
         for (const BulletRuntime* bullet : Bullets()) damages.push_back(bullet->Combat.Damage);
         return damages;
     }
+    // In a quarter of a minute's fight.
+    std::int32_t MostDamageOfShots(const TowerBase& gun) {
+        Fight();
+        DummyNear(gun, {-3, 0});
+        std::int32_t most = 0;
+        for (int frame = 0; frame < 900; ++frame) {
+            Step();
+            for (const BulletRuntime* bullet : Bullets()) most = std::max(most, bullet->Combat.Damage);
+        }
+        return most;
+    }
     int Lines() const {
         int count = 0;
         for (const auto* line : World().FindAll<LineRenderer>())
@@ -154,15 +165,8 @@ TEST_F(GeneOptics, AShotBetweenManyMirrorsGainsFromNoMoreBouncesThanOneGives) {
     const TowerBase& gun = PutUnit(*this, "T_AK47", {2, 2}).Get<TowerBase>();
     for (const Vector2Int cell : {Vector2Int{1, 2}, {4, 2}, {2, 1}, {3, 1}, {2, 3}, {3, 3}})
         PutUnit(*this, "P_ShadePlate", cell);
-    Fight();
-    DummyNear(gun, {-3, 0});
-    std::int32_t most = 0;
-    for (int frame = 0; frame < 900; ++frame) {
-        Step();
-        for (const BulletRuntime* bullet : Bullets()) most = std::max(most, bullet->Combat.Damage);
-    }
     // 8, and a quarter more three times, rounded up each time.
-    EXPECT_EQ(most, 17);
+    EXPECT_EQ(MostDamageOfShots(gun), 17);
 }
 
 // There each bounces twice as often, and adds twice as much.
@@ -174,15 +178,8 @@ TEST_F(GeneOptics, MirrorsOnFrostRunesGainFromAllTheirBounces) {
     const TowerBase& gun = PutTower(*this, "T_AK47", {2, 2});
     for (const Vector2 cell : mirrors)
         PutGene(*this, "P_ShadePlate", {static_cast<int>(cell.x), static_cast<int>(cell.y)});
-    Fight();
-    DummyNear(gun, {-3, 0});
-    std::int32_t most = 0;
-    for (int frame = 0; frame < 900; ++frame) {
-        Step();
-        for (const BulletRuntime* bullet : Bullets()) most = std::max(most, bullet->Combat.Damage);
-    }
     // 8, and half more six times, rounded up each time.
-    EXPECT_EQ(most, 93);
+    EXPECT_EQ(MostDamageOfShots(gun), 93);
 }
 
 TEST_F(GeneOptics, AManaSplitterSplitsMoreUntilTheFightEnds) {
