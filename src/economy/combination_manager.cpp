@@ -117,7 +117,7 @@ struct PreparedResult {
 };
 
 PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& main, CombinableUnit& sub,
-                                  const UnitLineagePtr& lineage) {
+                                  const UnitLineagePtr& lineage, const std::optional<ProductPlace>& place) {
     Ref<EntityWithData> spawned;
     try {
         spawned = SpawnManager::Instance()->SpawnEntity(resultId, [&](EntityWithData* entity) {
@@ -129,7 +129,12 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
         if (!spawned) ThrowInvalidOperation("合成结果 " + resultId + " 生成失败。");
         GridUnit* unit = spawned->TryGet<GridUnit>();
         if (!unit) ThrowInvalidOperation("合成结果 " + resultId + " 缺少格子宿主。");
-        GridUnitManager::Instance()->AlignUnitToGridTile(unit, &main.Transform());
+        if (place) {
+            unit->CellsGroup()->Rotate90Clockwise(place->quarterTurns);
+            unit->SetPosition(place->center);
+        } else {
+            GridUnitManager::Instance()->AlignUnitToGridTile(unit, &main.Transform());
+        }
 
         TakeGiftsFromReward(*spawned, main, sub);
         auto* meta = MetaProgressRuntime::TryGetExisting();
@@ -187,7 +192,8 @@ void CombinationManager::ApplyCombinationLineage(UnitPersistenceBinding& binding
                                       binding.PersistenceMetadata()->WithLineage(lineage));
 }
 
-void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit* const> subs) {
+void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit* const> subs,
+                                 const std::optional<ProductPlace>& place) {
     if (!main) return;
     const Units covered(subs.begin(), subs.end());
     Units remaining = covered;
@@ -208,7 +214,7 @@ void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit*
     remaining.erase(partner);
     if (!CheckUnitIsMain(first->ID())) std::swap(first, second);
     try {
-        if (ExecuteCombination(first, second, remaining)) return;
+        if (ExecuteCombination(first, second, remaining, place)) return;
     } catch (...) {
         UndoDrop(*main, covered);
         throw;
@@ -217,8 +223,8 @@ void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit*
 }
 
 // False, like a failure that leaves it, means that no ingredient was touched.
-bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit* sub,
-                                            const Units& remaining) {
+bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit* sub, const Units& remaining,
+                                            const std::optional<ProductPlace>& place) {
     GameLog::LogInfo("[CombinationManager] 开始合成: main=" + main->Name() + " sub=" + sub->Name());
     const CombinableData* recipe = FindRecipeWithMain(main->ID(), sub->ID());
     if (!recipe) {
@@ -233,10 +239,10 @@ bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit
     const JsonValue ingredients = DescribeIngredients(*main, *sub);
 
     auto transition = StorageBoxController::Instance()->BeginUnitTransition();
-    const PreparedResult result = PrepareFieldResult(recipe->targetID, *main, *sub, lineage);
+    const PreparedResult result = PrepareFieldResult(recipe->targetID, *main, *sub, lineage, place);
     // The hand takes it through the storage box, which gives its identity to another object.
     const JsonValue product = GameTelemetry::DescribeUnit(result.unit);
-    const Vector2 place = result.unit->GetPosition();
+    const Vector2 position = result.unit->GetPosition();
 
     CombatCleanupBatch commit;
     Units consumed{main, sub};
@@ -254,7 +260,7 @@ bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit
     CombatCleanupBatch announcement;
     announcement.Run([&] { SpawnManager::Instance()->PublishPreparedSpawn(result.entity); });
     if (auto* particles = ParticleManager::TryGetExisting())
-        announcement.Run([&] { particles->PlayOneShot("OnTowerCombination", place); });
+        announcement.Run([&] { particles->PlayOneShot("OnTowerCombination", position); });
     AnnounceCombination(announcement, recipe->targetID);
     return true;
 }
@@ -274,12 +280,7 @@ const CombinableData* CombinationManager::GetStorageBoxCombinationData(GridUnit*
     if (!source || !target || source == target->GridUnit()) return nullptr;
     auto* main = source->TryGet<CombinableUnit>();
     CombinableUnit* sub = target->CombinableUnit();
-    if (!CheckCanCombine(main, sub)) return nullptr;
-    const std::string pair[] = {main->ID(), sub->ID()};
-    const auto found = std::ranges::find_if(recipes_, [&](const CombinableData& recipe) {
-        return IsFormulaExactMatch(&recipe, pair) && IsItemUnlocked(recipe.targetID);
-    });
-    return found == recipes_.end() ? nullptr : &*found;
+    return CheckCanCombine(main, sub) ? FindRecipe(main->ID(), sub->ID()) : nullptr;
 }
 
 bool CombinationManager::CanCombineWithStorageBoxItem(GridUnit* source, StorageBoxItem* target) const {

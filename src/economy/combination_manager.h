@@ -6,6 +6,7 @@
 #include "core/vocabulary/item_tag.h"
 #include "engine/base/event.h"
 #include "engine/base/ordered_set.h"
+#include "field/grid/product_place.h"
 
 #include <span>
 
@@ -46,6 +47,8 @@ public:
         return recipeIndexes_.Find(id);
     }
     static bool IsFormulaExactMatch(const CombinableData* recipe, std::span<const std::string> ids);
+    // The unlocked one of just these two, or null.
+    const CombinableData* FindRecipe(const std::string& first, const std::string& second) const;
     // The recipes of two ingredients that make or use the item, locked or not.
     std::vector<const CombinableData*> GetRelatedRecipes(std::string_view itemId) const;
     bool HasRelatedRecipe(std::string_view itemId) const { return binaryRelatedRecipes_.Contains(itemId); }
@@ -61,8 +64,10 @@ public:
     bool IsItemAvailableByTokenForDisplay(std::string_view id) const;
     bool IsRecipeFullyAvailableForDisplay(const CombinableData* recipe) const;
 
-    // ---- on the field. `subs` are the units under the dropped one, which have given up their tiles.
-    void Combine(CombinableUnit* main, std::span<CombinableUnit* const> subs);
+    // ---- on the field. `subs` are the units under the dropped one, which have given up their tiles. Without
+    // a place the product comes to where the main ingredient is.
+    void Combine(CombinableUnit* main, std::span<CombinableUnit* const> subs,
+                 const std::optional<ProductPlace>& place = {});
     // Listeners of deaths ask this, to tell an ingredient from a loss.
     static bool IsUnitBeingConsumedInCombination(const SceneObject* object);
     static void MarkUnitAsCombinationConsumed(const SceneObject* object);
@@ -118,7 +123,8 @@ private:
     bool IsCombinationTargetUnlocked(const std::string& first, const std::string& second) const;
 
     const CombinableData* FindRecipeWithMain(const std::string& mainId, const std::string& subId) const;
-    bool ExecuteCombination(CombinableUnit* main, CombinableUnit* sub, const Units& remaining);
+    bool ExecuteCombination(CombinableUnit* main, CombinableUnit* sub, const Units& remaining,
+                            const std::optional<ProductPlace>& place);
     StorageBoxItem* PrepareStorageCombinationResult(GridUnit& main, StorageBoxItem& sub,
                                                     const CombinableData& recipe);
     void CompleteStorageCombination(StorageBoxItem& main, StorageBoxItem& sub, StorageBoxItem& result,

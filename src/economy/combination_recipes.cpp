@@ -223,6 +223,15 @@ bool CombinationManager::IsCombinationTargetUnlocked(const std::string& first,
     });
 }
 
+const CombinableData* CombinationManager::FindRecipe(const std::string& first,
+                                                     const std::string& second) const {
+    const std::string pair[] = {first, second};
+    const auto found = std::ranges::find_if(recipes_, [&](const CombinableData& recipe) {
+        return IsFormulaExactMatch(&recipe, pair) && IsItemUnlocked(recipe.targetID);
+    });
+    return found == recipes_.end() ? nullptr : &*found;
+}
+
 // A recipe of just these two wins. Else a longer one serves, whose result is then made from the two alone.
 const CombinableData* CombinationManager::FindRecipeWithMain(const std::string& mainId,
                                                              const std::string& subId) const {

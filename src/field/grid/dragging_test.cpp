@@ -244,12 +244,54 @@ TEST_F(Dragging, OfTheUnitsUnderADropTheLargestIsTakenUpAndTheOthersMakeRoom) {
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
+TEST_F(Dragging, AProductStandsWhereThePartnerStoodAndIsTurnedAsThatWas) {
+    StartOnOpenBoard(*this);
+    const std::pair<Vector2Int, int> places[] = {{{0, 0}, 0}, {{3, 0}, 2}, {{0, 2}, 1}, {{3, 3}, 3}};
+    for (const auto& [corner, turns] : places) {
+        SCOPED_TRACE(Format("column {0}, row {1}", corner.x, corner.y));
+        const std::vector<Vector2Int> cells = CellsHeldBy(PutUnit(*this, "T_AK47", corner, turns));
+        Drag(Handle(PutUnit(*this, "T_Pistol", {9, 6})), AimAtCell(cells.back()));
+        Settle();
+        const GridUnit* product = UnitOnCell(cells.front());
+        ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_BurstRifle");
+        EXPECT_EQ(CellsHeldBy(*product), cells);
+        EXPECT_EQ(product->GetRotationTimes(), turns);
+    }
+}
+
+TEST_F(Dragging, AProductLargerThanThePartnerGrowsWhereTheMarksWere) {
+    const auto findMarked = [] {
+        std::vector<Vector2Int> cells;
+        for (const Ref<GridTile>& tile : Board().gridTiles)
+            if (tile->placeMark->IsEnabled())
+                cells.push_back(Board().WorldPosToGridPos(tile->Transform().Position().XY()));
+        return cells;
+    };
+    for (const int stoneRow : {2, 4}) {
+        SCOPED_TRACE(stoneRow);
+        StartOnOpenBoard(*this);
+        PutUnit(*this, "T_BurstRifle", {1, 3});
+        PutObstacle(*this, "O_Stone", {2, stoneRow});
+        BeginDrag(Handle(PutUnit(*this, "T_DoublePistol", {9, 6})));
+        DragTo(AimAtCell({1, 3}));
+        Run(0.3);
+        const std::vector<Vector2Int> marked = findMarked();
+        ReleaseKey(key::kMouse0);
+        Settle();
+        const GridUnit* product = UnitOnCell({2, 3});
+        ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_Gatling");
+        EXPECT_EQ(UnitOnCell({1, 3}), product);
+        EXPECT_EQ(CellsHeldBy(*product), marked);
+    }
+}
+
 TEST_F(Dragging, ABystanderOfACombinationKeepsItsTileAndTheProductWaitsInTheHand) {
     StartOnOpenBoard(*this);
     GridUnit& rifle = PutUnit(*this, "T_AK47", {1, 1});
     PutUnit(*this, "T_Pistol", {8, 2});
     const GridUnit& bystander = PutUnit(*this, "P_Spring", {9, 2});
-    PutObstacle(*this, "O_Stone", {7, 2});
+    for (const Vector2Int cell : {Vector2Int{7, 2}, Vector2Int{8, 1}, Vector2Int{8, 3}})
+        PutObstacle(*this, "O_Stone", cell);
     Drag(Handle(rifle), AimAtCell({8, 2}));
     Settle();
     EXPECT_EQ(UnitOnCell({9, 2}), &bystander);

@@ -360,6 +360,7 @@ void GridUnitPlaceHolder::UpdateDragUnitPos() {
         targetPos = modifiedMousePos();
     } else if (CheckAllCellsCanPlace()) {
         targetPos = GetSnappedCenter();
+        MarkPlaceOfProduct();
     } else {
         targetTiles.clear();
         targetPos = modifiedMousePos();

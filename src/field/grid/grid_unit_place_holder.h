@@ -25,6 +25,7 @@ class GridUnitEnhanceMarkController;
 class GridUnitOverlaySystem;
 class StorageBoxItem;
 class UnitLikeness;
+struct ProductPlace;
 
 // The player's hand. A picked unit stays where it stood, off its tiles, while a copy of it follows the
 // pointer, snaps to the tiles and turns. The release sells, stores, coats, combines, places or returns it.
@@ -160,6 +161,8 @@ private:
     std::vector<GridUnit*> GetOverlayUnits(const GridCellsGroup& footprint) const;
     StorageBoxItem* FindStoredPartner() const;
     CombinableUnit* FindCoveredPartner() const;
+    std::optional<ProductPlace> FindPlaceOfProduct(const CombinableUnit& partner) const;
+    void MarkPlaceOfProduct();
     std::vector<CombinableUnit*> GetOverlayCombinableUnits(const CombinableUnit* main,
                                                            const GridCellsGroup& footprint) const;
 

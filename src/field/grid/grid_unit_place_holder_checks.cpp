@@ -267,6 +267,26 @@ CombinableUnit* GridUnitPlaceHolder::FindCoveredPartner() const {
     return found == covered.end() ? nullptr : *found;
 }
 
+std::optional<ProductPlace> GridUnitPlaceHolder::FindPlaceOfProduct(const CombinableUnit& partner) const {
+    const CombinableData* recipe =
+        CombinationManager::Instance()->FindRecipe(selectedCombinableUnit->ID(), partner.ID());
+    if (!recipe) return std::nullopt;
+    return FindProductPlace(recipe->targetID, partner.Get<GridUnit>(), *dragCellsGroup, targetTiles);
+}
+
+// Where a release would combine, the tiles tell of the product. For one without room there are none.
+void GridUnitPlaceHolder::MarkPlaceOfProduct() {
+    const CombinableUnit* partner = FindCoveredPartner();
+    if (!partner) return;
+    ResetCanPlaceColor();
+    const std::optional<ProductPlace> place = FindPlaceOfProduct(*partner);
+    if (!place) return;
+    for (GridTile* tile : place->tiles) {
+        coloredTiles.emplace_back(tile);
+        tile->SetCanPlaceColor(true);
+    }
+}
+
 StorageBoxItem* GridUnitPlaceHolder::FindStoredPartner() const {
     const CombinationManager* combinations = CombinationManager::TryGetExisting();
     if (!combinations || !selectedCombinableUnit || selectedUnit->UnitType() == GridUnitType::Basement)

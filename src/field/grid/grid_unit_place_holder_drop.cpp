@@ -287,6 +287,8 @@ void GridUnitPlaceHolder::HandleCombine() {
     });
     if (found == targetTiles.end()) return RestoreFailedPlacement(position, steps);
     const Ref<GridTile> partnerTile = *found;
+    const std::optional<ProductPlace> place =
+        FindPlaceOfProduct(partnerTile->gridUnit->Get<CombinableUnit>());
 
     GridUnitManager& units = *Ref(GridUnitManager::Instance());
     const std::vector<GridUnit*> covered = GetOverlayUnits(*dragCellsGroup);
@@ -301,7 +303,8 @@ void GridUnitPlaceHolder::HandleCombine() {
     ClearTargets();
     ForgetHeldUnit();
     // An offer or a stored item has made way for its unit by now.
-    if (partnerTile->gridUnit) combinations.Combine(partnerTile->gridUnit->TryGet<CombinableUnit>(), subs);
+    if (partnerTile->gridUnit)
+        combinations.Combine(partnerTile->gridUnit->TryGet<CombinableUnit>(), subs, place);
 }
 
 bool GridUnitPlaceHolder::TryHandlePlaceOverlayProcess() {

@@ -49,16 +49,6 @@ void StoreChoice(bool isEnabled) {
     Preferences::Shared().Flush();
 }
 
-const CombinableData* FindCombinableData(const CombinationManager& combinations, const std::string& first,
-                                         const std::string& second) {
-    const std::string pair[] = {first, second};
-    for (const CombinableData& recipe : combinations.CombinableDatas())
-        if (CombinationManager::IsFormulaExactMatch(&recipe, pair) &&
-            combinations.IsItemUnlocked(recipe.targetID))
-            return &recipe;
-    return nullptr;
-}
-
 // The product is a new item, whatever its parts have grown by or have been coated with. Nobody would guess
 // that.
 std::string TitleFor(const CombinableUnit& first, const CombinableUnit& second) {
@@ -205,8 +195,7 @@ void QuickCombinePreviewManager::OnUpdate() {
     if (!currentPickedCombinableUnit_ || !combinations || !hand) return;
     CombinableUnit* partner = FindPartner();
     const CombinableData* recipe =
-        partner ? FindCombinableData(*combinations, currentPickedCombinableUnit_->ID(), partner->ID())
-                : nullptr;
+        partner ? combinations->FindRecipe(currentPickedCombinableUnit_->ID(), partner->ID()) : nullptr;
     if (!recipe) return ShowPreview({});
     float x = 0;
     const bool showOnRight = hand->TryGetCurrentPreviewAnchorWorldX(x) && x < previewAnchorWorldXThreshold;

@@ -70,7 +70,7 @@ TEST_F(ChangingHands, WhatAFingerPushesOutOfItsPlaceGoesToTheTrayWhereverTheMous
         {"tray", "T_Pistol", "T_ShotGun", {8, 2}, "T_ShotGun "},
         {"shop", "T_Pistol", "T_ShotGun", {8, 2}, "T_ShotGun "},
         {"board", "P_Spring", "T_SapphireWall", {8, 2}, "T_SapphireWall "},
-        // The rifle that they combine into finds no room beside the stones.
+        // The rifle that they combine into finds no room between the stones.
         {"board", "T_AK47", "T_Pistol", {8, 2}, "T_BurstRifle "},
     };
     for (const bool isOnSellSlot : {true, false}) {
@@ -82,7 +82,8 @@ TEST_F(ChangingHands, WhatAFingerPushesOutOfItsPlaceGoesToTheTrayWhereverTheMous
             PutUnit(*this, pushed, at);
             if (stored == std::string("T_BurstRifle ")) {
                 PutUnit(*this, "P_Spring", {9, 2});
-                PutObstacle(*this, "O_Stone", {7, 2});
+                for (const Vector2Int cell : {Vector2Int{7, 2}, Vector2Int{8, 1}, Vector2Int{8, 3}})
+                    PutObstacle(*this, "O_Stone", cell);
             }
             std::optional<Aim> grip;
             if (from == std::string("board"))
