@@ -285,6 +285,16 @@ TEST_F(Dragging, AProductLargerThanThePartnerGrowsWhereTheMarksWere) {
     }
 }
 
+TEST_F(Dragging, ALongGunHeldRightOverItsPartnerCombinesThoughItsOtherEndLiesOnAStone) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", {3, 3});
+    PutObstacle(*this, "O_Stone", {4, 3});
+    Drag(Handle(PutUnit(*this, "T_AK47", {8, 6})), AimAtCell({3, 3}));
+    Settle();
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({3, 3})), "T_BurstRifle");
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
 TEST_F(Dragging, ABystanderOfACombinationKeepsItsTileAndTheProductWaitsInTheHand) {
     StartOnOpenBoard(*this);
     GridUnit& rifle = PutUnit(*this, "T_AK47", {1, 1});

@@ -358,7 +358,7 @@ void GridUnitPlaceHolder::UpdateDragUnitPos() {
         // She or the box takes it, whatever the tiles under it would do.
         ClearTargets();
         targetPos = modifiedMousePos();
-    } else if (CheckAllCellsCanPlace()) {
+    } else if (CheckAllCellsCanPlace() || TrySlideOntoPartner()) {
         targetPos = GetSnappedCenter();
         MarkPlaceOfProduct();
     } else {

@@ -163,6 +163,7 @@ private:
     CombinableUnit* FindCoveredPartner() const;
     std::optional<ProductPlace> FindPlaceOfProduct(const CombinableUnit& partner) const;
     void MarkPlaceOfProduct();
+    bool TrySlideOntoPartner();
     std::vector<CombinableUnit*> GetOverlayCombinableUnits(const CombinableUnit* main,
                                                            const GridCellsGroup& footprint) const;
 

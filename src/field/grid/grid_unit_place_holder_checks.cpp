@@ -287,6 +287,22 @@ void GridUnitPlaceHolder::MarkPlaceOfProduct() {
     }
 }
 
+// A long unit may be held right over its partner while its other end lies on the dragon or a stone. It slides
+// along until there is only the partner under it, or what makes room.
+bool GridUnitPlaceHolder::TrySlideOntoPartner() {
+    const CombinableUnit* partner = FindCoveredPartner();
+    if (!partner) return false;
+    const int longest = std::max(dragCellsGroup->Width(), dragCellsGroup->Height());
+    for (int cells = 1; cells < longest; ++cells)
+        for (const Vector2Int way : {Vector2Int{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
+            simulateMouse->Transform().SetPosition(modifiedMousePos() +
+                                                   way.ToFloat() * static_cast<float>(cells));
+            if (FindCoveredPartner() == partner && CheckAllCellsCanPlace()) return true;
+        }
+    simulateMouse->Transform().SetPosition(modifiedMousePos());
+    return CheckAllCellsCanPlace();
+}
+
 StorageBoxItem* GridUnitPlaceHolder::FindStoredPartner() const {
     const CombinationManager* combinations = CombinationManager::TryGetExisting();
     if (!combinations || !selectedCombinableUnit || selectedUnit->UnitType() == GridUnitType::Basement)
