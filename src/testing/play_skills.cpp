@@ -1,5 +1,6 @@
 #include "testing/play_skills.h"
 
+#include "engine/ui/pointer/press_times.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
@@ -64,7 +65,7 @@ void OpenChest(GameDriver& game, bool isTokenChest) {
     if (!isOpening()) game.Click(*TryFindChest(game, isTokenChest));
     if (!game.RunUntil([&] { return !game.Find<SkillSelectionSystem>().CurrentOptions().empty(); }))
         throw std::runtime_error("The chest offers nothing");
-    game.Run(kCardsSettleSeconds);
+    game.Run(kCardsSettleSeconds + kSecondsToRead);
 }
 
 std::vector<SkillOptionUI*> OfferedCards(GameDriver& game) {

@@ -1,10 +1,11 @@
-#include "engine/ui/pointer/press_times.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "mechanics/weight/weight_manager.h"
+#include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -74,19 +75,27 @@ TEST_F(Chunks, ThePointerThatRestedOnAChunkBeforeItWasOfferedMarksIt) {
     EXPECT_FALSE(Offered().front()->tipIsSelected->IsActive());
 }
 
-// An impatient click where "Take it" was would open land that nobody has chosen.
-TEST_F(Chunks, AClickThatComesWithTheOfferOpensNothing) {
+// Impatient clicks where "Take it" was would open land that nobody has chosen, or sell it for coins.
+TEST_F(Chunks, ClicksThatComeWithTheOfferDecideNothing) {
     StartAtFirstShop(*this);
+    SaveManager::ActiveProgressInputs()->SetUnlockedMetaProgress(IdList{"LandSlimming"});
+    MetaProgressRuntime::Instance()->ReloadUnlockedIds();
     LevelManager::Instance()->SwitchState(LevelState::Combat);
     Step();
     LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
     ASSERT_TRUE(RunUntil([&] { return Manager().IsInOpenPhase(); }));
     const Vector2 pixel = Aim(*Offered().front()).Pixel(World());
-    Click(Aim::OnScreen(pixel));
-    EXPECT_EQ(Manager().OpenedChunksCount(), 0);
-    Run(kDoubleClickSeconds);
+    for (int clicks = 0; clicks < 4; ++clicks) {
+        Click(Aim::OnScreen(pixel));
+        Click(Find("SkipOpenChunkButton"));
+        Run(0.1);
+        EXPECT_EQ(Manager().OpenedChunksCount(), 0) << clicks;
+    }
+    Run(0.5);
     Click(Aim::OnScreen(pixel));
     EXPECT_EQ(Manager().OpenedChunksCount(), 1);
+    Click(Find("SkipOpenChunkButton"));
+    EXPECT_EQ(Manager().OpenedChunksCount(), Manager().RequiredChunksToOpen());
 }
 
 // Down to the last lock, and with fewer left than are required.

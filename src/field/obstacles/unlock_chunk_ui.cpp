@@ -137,6 +137,8 @@ void UnlockChunkUI::UpdateChunkCountText(std::int32_t opened, std::int32_t requi
 void UnlockChunkUI::RefreshSkipButton() {
     if (!_skipButton || !_chunkManager) return;
     const bool canSkip = _chunkManager->CanSkipOpenPhaseForCoin();
+    // It comes with the tiles, and like them it isn't meant by who still clicks at the cards.
+    if (canSkip && !_skipButton->Object().IsActiveSelf()) _skipButton->TakeNoPressFor(kSecondsToRead);
     _skipButton->Object().SetActive(canSkip);
     _skipButton->SetInteractable(canSkip);
     if (!canSkip) return;

@@ -35,8 +35,8 @@ void UnlockChunkUnit::OnEnable() {
         if (unit == this) SetHovered(false);
     });
     ClickManager::OnPressClickableUnit.Add(this, [this](ClickableUnit* unit) {
-        // Whoever presses sooner hasn't seen the offer: he has clicked once more where a card's button lay.
-        if (IsChosen(unit) && Clock().UnscaledTime() >= offeredAt_ + kDoubleClickSeconds) Open(true, true);
+        // Whoever presses sooner hasn't seen the offer: he goes on clicking where a card's button lay.
+        if (IsChosen(unit) && Clock().UnscaledTime() >= offeredAt_ + kSecondsToRead) Open(true, true);
     });
 }
 

@@ -1,4 +1,5 @@
 #include "economy/coin_manager.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/player_controller.h"
@@ -16,6 +17,7 @@
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_needs.h"
 #include "skills/loot/skill_option_ui.h"
+#include "skills/loot/skill_selection_animator.h"
 #include "skills/loot/skill_selection_system.h"
 #include "skills/loot/skill_spawn_kit.h"
 #include "skills/skill_data_manager.h"
@@ -195,6 +197,42 @@ TEST_F(Loot, SkippingPaysCoinsInPlaceOfASkill) {
 
     EXPECT_EQ(Skills().GetSkillCount(), owned);
     EXPECT_GT(CoinManager::Instance()->Coin(), coins);
+}
+
+// The last enemy may have fallen where a button of the panel will stand.
+TEST_F(Loot, ClicksThatGoOnAtAChestDecideNothing) {
+    const auto start = [&] {
+        StartAtLoot(0);
+        SaveManager::ActiveProgressInputs()->SetUnlockedMetaProgress(IdList{"RoyalSelection"});
+        MetaProgressRuntime::Instance()->ReloadUnlockedIds();
+        CoinManager::Instance()->SetCoin(90);
+    };
+    start();
+    OpenChest(*this);
+    const Vector2 skip = Aim(Find("Content/Skip")).Pixel(World()),
+                  reroll = Aim(Find("Content/Reroll")).Pixel(World());
+    for (const Vector2 place : {skip, reroll}) {
+        start();
+        Click(Find<SkillChest>());
+        const auto clickOn = [&] {
+            Run(0.2);
+            Click(Aim::OnScreen(place));
+        };
+        const SkillSelectionSystem& panel = Find<SkillSelectionSystem>();
+        const auto isDealt = [&] {
+            return !panel.CurrentOptions().empty() && panel.uiAnimator->mainCanvasGroup->IsInteractable();
+        };
+        for (int clicks = 0; clicks < 30 && !isDealt(); ++clicks) clickOn();
+        ASSERT_TRUE(isDealt());
+        const SkillDataList offer = panel.CurrentOptions();
+        for (int clicks = 0; clicks < 3; ++clicks) clickOn();
+        EXPECT_EQ(panel.CurrentOptions(), offer);
+        EXPECT_EQ(CoinManager::Instance()->Coin(), 90);
+        // By then he has seen what he does.
+        Run(0.6);
+        Click(Aim::OnScreen(place));
+        EXPECT_NE(panel.CurrentOptions(), offer);
+    }
 }
 
 TEST_F(Loot, ARerollNeedsItsUpgradeAndCostsCoins) {

@@ -197,6 +197,10 @@ void SkillSelectionSystem::OnCardsSplit(std::int32_t presentation) {
     if (presentation != telemetryPresentation) return;
     SetSelectionInputGateLocked(true);
     mainHideToggleState.PlayToggleEntrance();
+    // Whoever goes on clicking where the chest lay would decline or pay without having read the cards.
+    if (!request_.canBeLeft)
+        for (const Ref<Button>& button : {skipButton, rerollButton})
+            if (button) button->TakeNoPressFor(kSecondsToRead);
     if (mainModule->IsActive())
         telemetryChoice = GameTelemetry::PresentSkills(
             request_.options, std::max(currentMultiSelectionLimit, 1),
