@@ -66,6 +66,11 @@ std::int32_t Skill::UseTimesMax() const {
     return ToInt32(data_->SkillCastLimitValue);
 }
 
+std::optional<std::int32_t> Skill::UsesLeft() const {
+    if (data_->SkillCastLimit != ESkillCastLimit::UseTimes) return {};
+    return _useTimes;
+}
+
 void Skill::UpdateCooldown() {
     if (_cooldown > 0) SetCooldown(_cooldown - World::Current().Clock().Delta());
 }
@@ -122,6 +127,7 @@ void Skill::PlayFlash() const {
 
 void Skill::UpdateResourceRatioUI() {
     if (!linkedItemUI) return;
+    linkedItemUI->SetUsesLeft(UsesLeft());
     if (data_->SkillCastLimitValue <= 0) {
         linkedItemUI->SetMaskRatio(1);
         return;

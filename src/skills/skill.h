@@ -5,6 +5,7 @@
 #include "skills/skill_event_manager.h"
 
 #include <memory>
+#include <optional>
 
 namespace game {
 
@@ -49,6 +50,8 @@ public:
     std::int32_t UseTimes() const { return _useTimes; }
     void SetUseTimes(std::int32_t uses);
     virtual std::int32_t UseTimesMax() const;
+    // Empty while no cast spends any.
+    virtual std::optional<std::int32_t> UsesLeft() const;
     bool CanExecute() const { return CheckCanExecute(); }
     // It lets the skills of the same press reach further, so it is cast before them.
     virtual bool HelpsOthersToReach() const { return false; }

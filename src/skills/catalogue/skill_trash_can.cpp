@@ -88,6 +88,9 @@ public:
         CountedSkill::ResetResources();
         ClearAllTrashCans();
     }
+    std::optional<std::int32_t> UsesLeft() const override {
+        return IsUnlimited() ? std::nullopt : CountedSkill::UsesLeft();
+    }
     float UpdateUseTimesRatioUI() override {
         return IsUnlimited() ? 1 : CountedSkill::UpdateUseTimesRatioUI();
     }

@@ -116,18 +116,18 @@ void ActiveSkillBtn::SetVisible(bool isVisible) {
 
 void ActiveSkillBtn::UpdateCooldownUI() {
     Skill* skill = GetManualSkill();
-    const bool isCounted = skill && skill->DisplayData()->SkillCastLimit == ESkillCastLimit::UseTimes;
     // The dice spends the resources of the skill that it has rolled.
     if (skill) skill = skill->GetResourceConsumptionSkill();
-    const bool isCooling = skill && !isCounted && skill->Cooldown() > 0;
+    const std::optional<std::int32_t> uses = skill ? skill->UsesLeft() : std::nullopt;
+    const bool isCooling = skill && !uses && skill->Cooldown() > 0;
     cooldownText->Object().SetActive(isCooling);
-    SetUseTimesVisible(isCounted);
+    SetUseTimesVisible(uses.has_value());
 
     float spent = 0;
-    if (isCounted) {
-        UpdateUseTimesText(skill->UseTimes());
+    if (uses) {
+        UpdateUseTimesText(*uses);
         if (const std::int32_t most = skill->UseTimesMax(); most >= 1)
-            spent = 1 - Clamp01(static_cast<float>(skill->UseTimes()) / static_cast<float>(most));
+            spent = 1 - Clamp01(static_cast<float>(*uses) / static_cast<float>(most));
     } else if (isCooling) {
         cooldownText->SetText(FormatNumber(skill->Cooldown(), "F1"));
         const float full = skill->CooldownMaxForUI() > 0 ? skill->CooldownMaxForUI()

@@ -21,6 +21,7 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
+#include "testing/skill_stage.h"
 
 #include <gmock/gmock.h>
 
@@ -95,6 +96,40 @@ TEST_F(SkillHud, AnActiveSkillIsDarkWhereItCantBeCast) {
     EXPECT_EQ(icon.Color(), Color::White());
     EndWave(*this);
     EXPECT_EQ(icon.Color(), inShop);
+}
+
+// Beside the round button and the dragon's skill, which count theirs, a level would be taken for uses.
+TEST_F(SkillHud, InAFightTheNumberOnASkillWithUsesIsHowOftenItStillCasts) {
+    const std::vector<PlacedUnit> units{{"T_Pistol"}};
+    for (const std::string_view id : {"S_Bubble", "S_TurtleShell", "S_TrashCan", "S_Dice"}) {
+        SCOPED_TRACE(id);
+        StartOnOpenBoard(*this);
+        PutUnit(*this, units[0].id, units[0].cell);
+        // One press fires both, so the first one rests.
+        Skill& coal = GrantSkill(*this, "S_Coal");
+        GrantSkill(*this, id, 3);
+        SkillManager::Instance()->RegisterRuntimeSkillFilter(
+            this, [](const SkillDataSO& record) { return record.ID == "S_TurtleShell"; });
+        const Label& number = *Inventory().GetSkillItemByID(id)->stackText;
+        EXPECT_EQ(number.Text(), "3");
+
+        SkillStage stage(*this, units);
+        stage.Fight();
+        stage.Touch();
+        coal.SetCooldown(900);
+        std::vector<std::string> shown{number.Text()};
+        const Subscription casts =
+            SkillManager::OnActiveSkillUsed.Subscribe([&] { shown.push_back(number.Text()); });
+        for (int presses = 0; presses < 10; ++presses) {
+            stage.Cast();
+            Run(1);
+        }
+        ASSERT_GT(shown.size(), 1u);
+        for (std::size_t cast = 0; cast < shown.size(); ++cast)
+            EXPECT_EQ(shown[cast], ToText(shown.size() - 1 - cast));
+        EndWave(*this);
+        EXPECT_EQ(number.Text(), "3");
+    }
 }
 
 // A fight has no other way to read the skill that one fires by hand.

@@ -183,12 +183,18 @@ void SkillItemUI::UpdateUI() {
     else
         iconImage->SetSprite(content_.skill ? ShownSkill()->Icon : content_.statusIcon);
     UpdateBrightness();
-    ShowStackText(_stack, !content_.dragonSkill && !SkillDataManager::IsToken(SkillData()));
+    const bool countsUses = IsActiveSkill() && NewMetaSkillHelpers::IsInCombat();
+    ShowStackText(countsUses ? usesLeft_.value_or(_stack) : _stack,
+                  !content_.dragonSkill && !SkillDataManager::IsToken(SkillData()));
 }
 
 void SkillItemUI::UpdateBrightness() {
     const bool isResting = IsActiveSkill() && !NewMetaSkillHelpers::IsInCombat();
     iconImage->SetColor(isResting ? kRestingIcon : Color::White());
+}
+
+void SkillItemUI::SetUsesLeft(std::optional<std::int32_t> uses) {
+    if (std::exchange(usesLeft_, uses) != uses) UpdateUI();
 }
 
 void SkillItemUI::SetBehindButton(bool isBehind) {
@@ -460,7 +466,9 @@ void SkillItemUI::OnEnable() {
     subscriptions_ +=
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { UpdateTooltip(); });
     subscriptions_ += KeyBoardManager::OnKeyBindingChanged.Subscribe(this, &SkillItemUI::OnKeyBindingChanged);
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState) { UpdateBrightness(); });
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState) {
+        if (IsActiveSkill()) UpdateUI();
+    });
     UpdateTooltip();
 }
 

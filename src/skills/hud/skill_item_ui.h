@@ -8,6 +8,7 @@
 #include "field/grid/input/key_board_data.h"
 
 #include <functional>
+#include <optional>
 #include <span>
 
 namespace engine {
@@ -72,6 +73,9 @@ public:
 
     // The round button shows the level in its own way, and would cut the number in half.
     void SetBehindButton(bool isBehind);
+
+    // In a fight they stand where the level does otherwise, as on the round button and the dragon's skill.
+    void SetUsesLeft(std::optional<std::int32_t> uses);
 
     // 1 is ready: nothing is dark.
     void SetMaskRatio(float ratio);
@@ -139,6 +143,7 @@ private:
 
     Content content_;
     std::int32_t _stack = 0;
+    std::optional<std::int32_t> usesLeft_;
     bool isCharged = false;
     bool _tooltipPinned = false;
     bool isBehindButton_ = false;
