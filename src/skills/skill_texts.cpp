@@ -8,6 +8,8 @@
 #include "player/weapon_skill_reward_catalog.h"
 #include "skills/skill_data_manager.h"
 
+#include <algorithm>
+
 namespace game {
 
 std::string SkillTexts::Table(const SkillDataSO& data) {
@@ -68,6 +70,23 @@ TextArguments SkillTexts::CardArguments(const SkillDataSO& data, std::int32_t cu
         arguments.emplace_back(now == next ? next : now + " → " + next);
     }
     return arguments;
+}
+
+bool SkillTexts::HasRestToTell(const SkillDataSO& data) {
+    const float seconds = data.SkillCastLimitValue;
+    return data.SkillType == ESkillType::Active && data.SkillCastLimit == ESkillCastLimit::Cooldown &&
+           seconds > 0 && std::ranges::none_of(data.SkillAttributeConfigs, [&](const auto& number) {
+               return number.BaseValue == seconds && number.BonusValue < 0;
+           });
+}
+
+TextArguments SkillTexts::RestArguments(const SkillDataSO& data) {
+    return {Highlight(data.SkillCastLimitValue, "number")};
+}
+
+std::string SkillTexts::Rest(const SkillDataSO& data) {
+    if (!HasRestToTell(data)) return {};
+    return LocalizationKit::GetLocalizedText("UI_Gameplay", "SkillRest", RestArguments(data));
 }
 
 std::string SkillTexts::Highlight(float value, std::string_view format) {

@@ -28,6 +28,13 @@ public:
     // On a card a bare marker counts for nothing, and a number that changes shows both levels.
     static TextArguments CardArguments(const SkillDataSO& data, std::int32_t current, std::int32_t target);
     static std::string Highlight(float value, std::string_view format);
+
+    // Tells how long the skill rests after a cast. Where levels shorten that, it is one of the numbers in the
+    // description, and isn't told twice.
+    static bool HasRestToTell(const SkillDataSO& data);
+    static TextArguments RestArguments(const SkillDataSO& data);
+    // Empty when there is none to tell.
+    static std::string Rest(const SkillDataSO& data);
 };
 
 }  // namespace game

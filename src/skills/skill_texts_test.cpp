@@ -70,8 +70,9 @@ TEST_P(SkillWords, EveryCardAndTooltipShowsItsNumbersAndHasRoomForThem) {
         for (std::int32_t level = 1; level <= std::min(record->MaxStack, 5); ++level) {
             card.SetSkillData(*record, false, nullptr);
             ExpectNumbers(*card.descriptionText, *record, level);
-            for (const Ref<Label>& label : {card.nameText, card.descriptionText}) ExpectFits(*label);
-            ExpectReadable(*card.descriptionText);
+            for (const Ref<Label>& label : {card.nameText, card.descriptionText, card.restText})
+                ExpectFits(*label);
+            for (const Ref<Label>& label : {card.descriptionText, card.restText}) ExpectReadable(*label);
 
             inventory.AddSkillItem(record.Get());
             slot = inventory.GetSkillItem(record.Get());

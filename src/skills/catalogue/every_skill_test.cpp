@@ -3,6 +3,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/test_mode.h"
+#include "engine/ui/text/label.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/obstacle_spawner.h"
@@ -21,6 +22,8 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/skill_stage.h"
+
+#include <gmock/gmock.h>
 
 namespace game {
 namespace {
@@ -123,6 +126,24 @@ protected:
         }
     }
 
+    // The longest that a cast of the scene makes it rest.
+    float MeasureRest(double& outcome) {
+        float seconds = 0;
+        const Subscription casts = SkillManager::OnActiveSkillUsed.Subscribe([&] {
+            if (const Skill* skill = SkillManager::Instance()->FindSkillById(Row().id))
+                seconds = std::max(seconds, skill->Cooldown());
+        });
+        outcome = Play();
+        return seconds;
+    }
+    static void ExpectRestIsTold(float seconds) {
+        if (seconds <= 0) return;
+        const Skill& skill = *SkillManager::Instance()->FindSkillById(Row().id);
+        EXPECT_THAT(skill.LinkedItemUI()->tooltipText->Text(),
+                    ::testing::HasSubstr("Ready again after <color=red>" + ToText(seconds)))
+            << "A cast makes it rest for so long";
+    }
+
     std::int32_t firstCoins_ = 0;
 };
 
@@ -134,7 +155,8 @@ TEST_P(EverySkill, ActsLevelsUpSurvivesContinuingAndLeavesNothingBehind) {
     StartNextRun();
     GrantSkill(*this, Row().id);
     firstCoins_ = CoinManager::Instance()->Coin();
-    const double first = Play();
+    double first = 0;
+    ExpectRestIsTold(MeasureRest(first));
     ExpectOutcome(first, without, 1);
     RecordProperty("without", std::to_string(without));
     RecordProperty("first", std::to_string(first));

@@ -97,6 +97,11 @@ bool IsPointerInputOpen() {
     return !input || input->IgnoreLevelStateInputEnabled();
 }
 
+std::string Describe(const SkillDataSO& skill, std::int32_t level) {
+    const std::string description = SkillTexts::Description(skill, level), rest = SkillTexts::Rest(skill);
+    return rest.empty() ? description : Format("{0}\n<size=22>{1}</size>", description, rest);
+}
+
 void HidePanel(SceneObject* panel) {
     if (!panel) return;
     panel->SetActive(false);
@@ -213,7 +218,7 @@ void SkillItemUI::UpdateTooltip() {
     std::string name = content_.statusName, description = content_.statusDescription;
     if (const SkillDataSO* skill = ShownSkill()) {
         name = SkillTexts::Name(*skill);
-        description = SkillTexts::Description(*skill, _stack);
+        description = Describe(*skill, _stack);
     } else if (content_.weaponSkill) {
         name = content_.weaponSkill->GetLocalizedName();
         description = content_.weaponSkill->GetDescription(_stack, true);
@@ -239,8 +244,7 @@ SceneObject& SkillItemUI::CreatePreview(const std::string& name, const std::stri
 
 SceneObject& SkillItemUI::CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent,
                                                    std::int32_t level) const {
-    SceneObject& card =
-        CreatePreview(SkillTexts::Name(skillData), SkillTexts::Description(skillData, level), parent);
+    SceneObject& card = CreatePreview(SkillTexts::Name(skillData), Describe(skillData, level), parent);
     Ref<Material> material;
     if (SkillDataManager::IsToken(&skillData))
         material = pinkMaskMaterial;

@@ -36,6 +36,7 @@ REGISTER_TYPE(SkillOptionUI)
     .Field("stackText", &SkillOptionUI::stackText)
     .Field("descriptionText", &SkillOptionUI::descriptionText)
     .Field("activeText", &SkillOptionUI::activeText)
+    .Field("restText", &SkillOptionUI::restText)
     .Field("iconImage", &SkillOptionUI::iconImage)
     .Field("selectButton", &SkillOptionUI::selectButton)
     .Field("rarityColorController", &SkillOptionUI::rarityColorController)
@@ -132,6 +133,9 @@ void SkillOptionUI::Fill(SkillDataSO& data, const Levels& levels, SelectHandler 
     LocalizationKit::SetLocalization(
         descriptionText.Get(), table, key + "_Desc",
         SkillTexts::CardArguments(data, levels.current.value_or(levels.target), levels.target));
+    restText->Object().SetActive(SkillTexts::HasRestToTell(data));
+    LocalizationKit::SetLocalization(restText.Get(), "UI_Gameplay", "SkillRest",
+                                     SkillTexts::RestArguments(data));
     GameLog::LogFormat("技能稀有度：{0}", data.Rarity);
     if (rarityColorController) rarityColorController->SetRarityByInt(data.Rarity);
     if (rarityPips && data.Rarity >= 1 && data.Rarity <= std::ssize(rarityPipSprites))

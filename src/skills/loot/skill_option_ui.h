@@ -31,6 +31,7 @@ public:
     Ref<Label> nameText, stackText, descriptionText;
     // Says that the player has to fire the skill, and with which key.
     Ref<Label> activeText;
+    Ref<Label> restText;
     Ref<Image> iconImage;
     Ref<Button> selectButton;
     Ref<RarityColorController> rarityColorController;

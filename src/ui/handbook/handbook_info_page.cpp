@@ -274,6 +274,7 @@ void Page::CreateCombFormulaItem(const HandbookCatalog::Recipe& recipe, const Ha
 }
 
 void Page::UpdateLootDescriptionList(const SkillDataSO& skill) {
+    UpdateArchiveDescription(SkillTexts::Rest(skill), kTopPadding);
     const std::vector<std::string> descriptions = Texts::GetSkillDescriptions(skill);
     if (descriptions.size() == 1 && skill.MaxStack != 1)
         return UpdateArchiveDescription(descriptions.front(), kTopPadding);
