@@ -603,5 +603,28 @@ TEST(WhetstoneGame, TheWindowNarrowsAndItsEdgesCount) {
     EXPECT_EQ(game.Successes, 2);
 }
 
+// Blows that do no damage may come as fast as they like, and cost who strikes a wall with spikes.
+TEST_F(Catalogue, EachLevelOfTheClownMaskIsBetterForAWall) {
+    std::int64_t lostBefore = INT64_MAX, prickedBefore = 0;
+    for (std::int32_t level = 1; level <= SkillRecord("S_ClownMask").MaxStack; ++level) {
+        StartOnOpenBoard(*this);
+        const auto& target = PutUnit(*this, "T_SapphireWall", {2, 4}).Get<TowerBase>();
+        GrantSkill(*this, "S_HedgehogSkin");
+        GrantSkill(*this, "S_ClownMask", level);
+        StartEmptyFight(*this);
+        CeaseFire(*this);
+        const EnemyBase& knight = PutEnemy(
+            *this, "Knight", NearestPlaceToStand(*this, target.Transform().Position().XY(), {-1, 0}));
+        Run(1);
+        Cast();
+        Run(8);
+        const std::int64_t lost = target.MaxHp() - target.Hp(), pricked = knight.MaxHp() - knight.Hp();
+        EXPECT_LE(lost, lostBefore) << level;
+        EXPECT_GT(pricked, prickedBefore) << level;
+        lostBefore = lost;
+        prickedBefore = pricked;
+    }
+}
+
 }  // namespace
 }  // namespace game

@@ -43,7 +43,7 @@ void Skill_ClownMask::Execute() {
             [running = effect.get()](EnemyBase* enemy) { running->Affect(enemy); });
         IsEffectActive = true;
     }
-    effect->effectTimer += EffectDuration;
+    effect->effectTimer += Value(1, EffectDuration);
     for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) effect->Affect(enemy.Get());
 }
 

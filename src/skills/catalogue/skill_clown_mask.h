@@ -7,6 +7,7 @@ namespace game {
 // For a few seconds enemies attack faster, and do no damage. A cast while they do adds to the time.
 class Skill_ClownMask : public ActiveSkill {
 public:
+    // For a record that names none.
     static constexpr float EffectDuration = 3;
     static inline bool IsEffectActive = false;
 

@@ -286,10 +286,12 @@ const SkillTrials enemies{
          const EnemyBase& dummy = s.Dummy(kFarOff);
          const float usual = BlowsPerSecond(dummy);
          s.Cast();
-         return dummy.AttackController()->IsClownMaskDamageSuppressed() ? BlowsPerSecond(dummy) / usual - 1
-                                                                        : 0;
+         const double faster = BlowsPerSecond(dummy) / usual - 1;
+         return faster *
+                s.SecondsWhile([&] { return dummy.AttackController()->IsClownMaskDamageSuppressed(); });
      },
-     .expected = &PlusFirst},
+     .expected = [](double, Values v) -> double { return v[0] * v[1]; },
+     .tolerance = 2 * Stage::kFewFrames},
     {.id = "S_CursedDoll",
      .play = [](Stage& s) -> double {
          s.Fight();
