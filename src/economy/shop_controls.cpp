@@ -150,9 +150,10 @@ bool ShopRefreshBtn::CanRefreshByState() const {
 }
 
 void ShopRefreshBtn::CheckInteractable() {
-    const bool canRefresh = CanRefreshByState();
-    if (refreshBtn) refreshBtn->SetInteractable(canRefresh);
-    if (coinLabel) coinLabel->SetColor(canRefresh ? Color::Black() : Color{1, 0, 0, 1});
+    if (refreshBtn) refreshBtn->SetInteractable(CanRefreshByState());
+    // Red means too dear. A full hand alone doesn't make it so.
+    const auto* coins = CoinManager::TryGetExisting();
+    if (coinLabel) coinLabel->SetColor(coins && coins->CanPay(cost_) ? Color::Black() : Color{1, 0, 0, 1});
 }
 
 void ShopRefreshBtn::Refresh() {

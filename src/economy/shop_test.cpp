@@ -687,6 +687,24 @@ TEST_F(Shop, CoinsInFlightAreCreditedOnce) {
     EXPECT_EQ(Coins().DisplayCoin(), 7);
 }
 
+TEST_F(Shop, ThePriceOfARerollIsRedOnlyForWhoCantPayIt) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", {0, 0});
+    const Label& price = *Store().RefreshBtn()->coinLabel;
+    for (const std::int32_t coins : {0, 10}) {
+        Coins().SetCoin(coins);
+        Run(0.5);
+        const Color before = price.Color();
+        EXPECT_EQ(before == Color::Black(), coins > 0);
+        BeginDrag(AimAtCell({0, 0}));
+        DragTo(AimAtCell({3, 3}));
+        EXPECT_FALSE(Store().RefreshBtn()->CanRefresh());
+        EXPECT_EQ(price.Color(), before) << "with a gun in the hand";
+        DragTo(AimAtCell({0, 0}));
+        Drop();
+    }
+}
+
 // Its coins fly for more than a second.
 TEST_F(Shop, WhoSellsCanSpendTheCoinsAtOnce) {
     StartOnOpenBoard(*this);

@@ -4,6 +4,8 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_item.h"
 #include "engine/input/input.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/gene_base.h"
 #include "field/grid/grid_unit.h"
@@ -198,6 +200,26 @@ TEST_F(RecipeHelp, APreviewSaysWhatAPartLosesByCombining) {
     PlayToNextShop(*this);
     WaitForShop(*this);
     EXPECT_EQ(title(), "Combines, but loses what it gained");
+}
+
+TEST_F(RecipeHelp, NoResultHidesWhatItsTitleWarnsOf) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartAtFirstShop(*this, {.language = language});
+        auto& preview = Find<QuickCombinePreviewPanel>();
+        preview.SetTitle("QuickCombine_TitleGrown");
+        for (const CombinableData& recipe : CombinationManager::Instance()->CombinableDatas()) {
+            preview.Show("T_Pistol", "T_Pistol", recipe.targetID, false);
+            Label& title = *preview.title;
+            const float wordsEnd = title.Transform().LocalPosition().y - title.DrawnSize().y / 2,
+                        pictureBegins = preview.targetImage->Transform().LocalPosition().y +
+                                        preview.targetImage->Rect().Size().y / 2;
+            ASSERT_GE(wordsEnd, pictureBegins) << language << ", " << recipe.targetID;
+            ASSERT_LE(title.DrawnSize().x, title.Rect().Size().x);
+        }
+        preview.Show("T_Pistol", "T_Pistol", "T_PrismAegis", false);
+        Run(0.6);
+        SavePicture(std::string("recipe_preview_warning_") + language);
+    }
 }
 
 // The keg explodes harder for good with the mana that it gains, but none of its own numbers rises.
