@@ -34,6 +34,7 @@ enum class ESkillNeed : std::int32_t {
     Phantom,
     Poison,
     Rage,
+    Seed,
     Sheep,
     Spike,
     StrayLaser,

@@ -1,6 +1,7 @@
 #include "field/grid/grid_unit_enhance_mark_controller.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/records/brings.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/tower_mechanism_definition.h"
 #include "combat/content/towers/tower_tag_configuration.h"
@@ -125,6 +126,8 @@ bool CountsWeightOrPrice(const MarkedUnit& tower, const MarkedUnit& item) {
            (CountsWeight(gun) || (CountsPrices(gun) && item.Price() > 0));
 }
 
+using Word = MechanismExplanationType;
+
 // The items whose marks differ from the usual ones. Whom an item helps says its record's mask.
 struct SpecialMarks {
     std::string_view id;
@@ -132,10 +135,8 @@ struct SpecialMarks {
     bool refusesConnectors = false;
     // Worth nothing to a gun that is never critical.
     bool needsCriticalHits = false;
-    // It only makes more of this, and is worth nothing to a gun that doesn't do it.
-    std::optional<MechanismExplanationType> addsTo = std::nullopt;
-    // Its card explains this, but neither does it nor makes a gun do it.
-    std::optional<MechanismExplanationType> speaksOf = std::nullopt;
+    // It only makes more of these, and is worth nothing to a gun that does none of them.
+    std::initializer_list<Word> addsTo = {};
     // It is what pledges its neighbors.
     bool pledges = false;
     bool leavesOutItsKind = false;
@@ -157,27 +158,24 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_DominionCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
     {.id = "P_BlightCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
     {.id = "P_ReinforcedBeam", .refusesConnectors = true},
-    {.id = "P_FlameCrystal", .needsCriticalHits = true, .addsTo = MechanismExplanationType::Explosion},
+    {.id = "P_FlameCrystal", .needsCriticalHits = true, .addsTo = {Word::Explosion}},
     {.id = "P_SparkleFiber", .needsCriticalHits = true},
     {.id = "P_NeonTail", .needsCriticalHits = true},
     {.id = "P_CrystalKnot", .needsCriticalHits = true},
-    {.id = "P_PowderCompressor", .addsTo = MechanismExplanationType::Explosion},
-    {.id = "P_FragGrenade", .addsTo = MechanismExplanationType::Explosion},
-    {.id = "P_BlastFruit", .addsTo = MechanismExplanationType::Explosion},
-    {.id = "P_BlastLeadBag", .addsTo = MechanismExplanationType::Explosion},
-    {.id = "P_TriangleRuler", .addsTo = MechanismExplanationType::Ricochet},
-    {.id = "P_IronRuler", .addsTo = MechanismExplanationType::Ricochet},
-    {.id = "P_ShadowClip", .addsTo = MechanismExplanationType::Shadow},
-    {.id = "P_ShadowRefraction", .addsTo = MechanismExplanationType::Shadow},
-    {.id = "P_ShadowBell", .addsTo = MechanismExplanationType::Shadow},
-    {.id = "P_BouquetVase", .addsTo = MechanismExplanationType::Seed},
-    {.id = "P_GrowthHormone", .addsTo = MechanismExplanationType::Seed},
-    {.id = "P_FrozenBloom", .addsTo = MechanismExplanationType::Seed},
-    {.id = "P_RainforestCycler", .addsTo = MechanismExplanationType::Seed},
-    {.id = "P_FirepowerSpring", .speaksOf = MechanismExplanationType::Explosion},
-    {.id = "P_PhantomRecycler", .speaksOf = MechanismExplanationType::Shadow},
-    {.id = "P_PhantomWeight", .speaksOf = MechanismExplanationType::Shadow},
-    {.id = "P_YggdrasilSeed", .speaksOf = MechanismExplanationType::Seed},
+    {.id = "P_PowderCompressor", .addsTo = {Word::Explosion}},
+    {.id = "P_FragGrenade", .addsTo = {Word::Explosion}},
+    {.id = "P_BlastFruit", .addsTo = {Word::Explosion}},
+    {.id = "P_BlastLeadBag", .addsTo = {Word::Explosion}},
+    {.id = "P_TriangleRuler", .addsTo = {Word::Ricochet}},
+    {.id = "P_IronRuler", .addsTo = {Word::Ricochet}},
+    {.id = "P_ShadowClip", .addsTo = {Word::Shadow}},
+    {.id = "P_ShadowRefraction", .addsTo = {Word::Shadow}},
+    {.id = "P_ShadowBell", .addsTo = {Word::Shadow}},
+    {.id = "P_BouquetVase", .addsTo = {Word::Seed}},
+    {.id = "P_GrowthHormone", .addsTo = {Word::Seed, Word::Fruit}},
+    {.id = "P_FrozenBloom", .addsTo = {Word::Fruit}},
+    {.id = "P_BloodPact", .addsTo = {Word::Rage, Word::GreaterRage}},
+    {.id = "P_RainforestCycler", .addsTo = {Word::Seed, Word::Fruit}},
     {.id = "P_MortgageContract", .pledges = true},
     {.id = "P_AccelHourglass",
      .directions = EnhanceMarkDirectionRule::LocalVertical,
@@ -222,11 +220,10 @@ bool CanBeCritical(const GridUnit& unit) {
 
 // Traps that wear out strike or grow then, and a brittle thorn gives away its spikes.
 bool ActsWhenDestroyed(const MarkedUnit& unit) {
-    const auto says = [&](MechanismExplanationType word) {
+    const auto says = [&](Word word) {
         return unit.tower && Holds(unit.tower->MechanismExplanationTypes, word);
     };
-    return unit.id == "P_GlitchyThorn" ||
-           (says(MechanismExplanationType::Trap) && says(MechanismExplanationType::Fragile));
+    return unit.id == "P_GlitchyThorn" || (says(Word::Trap) && says(Word::Fragile));
 }
 
 // Those that it has, or will have in a fight from a brittle thorn.
@@ -250,11 +247,9 @@ bool Charges(const GridUnit& unit) {
 }
 
 // What the run's skills and food, and what stands on the board, make every gun do, or every one of its kind.
-bool IsMadeToDo(const TowerBase& gun, MechanismExplanationType deed) {
+bool IsMadeToDo(const TowerBase& gun, Word deed) {
     using enum MechanismExplanationType;
-    const auto says = [&](MechanismExplanationType word) {
-        return Holds(gun.Data()->MechanismExplanationTypes, word);
-    };
+    const auto says = [&](Word word) { return Holds(gun.Data()->MechanismExplanationTypes, word); };
     const auto owns = [](const char* skill) {
         return SkillManager::TryGetExisting() && SkillManager::Instance()->FindSkillById(skill);
     };
@@ -266,27 +261,26 @@ bool IsMadeToDo(const TowerBase& gun, MechanismExplanationType deed) {
     // The seed of an enemy belongs to the gun that killed him.
     if (deed == Seed)
         return owns("S_Beetle") || (says(Guard) && SkillBondRuntimeService::IsActive("B_PatrolSeedPouch"));
+    // A Blood Rose shares its own with them.
+    if (deed == Rage)
+        return gun.HasTag(EItemTag::Nature) &&
+               std::ranges::any_of(PocketDimensionAdjacency::GetNeighborUnits(&gun.Object()),
+                                   [](const GridUnit* neighbour) {
+                                       return GridUnitManager::GetUnitID(neighbour) == "T_CrimsonVineGun";
+                                   });
     CampFoodType food{};
     return deed == Explosion && (says(BombSheep) || SkillBondRuntimeService::IsActive("B_TwinFireworks") ||
                                  (gun.CampFood()->TryGet(&gun, food) && food == CampFoodType::SpicyCrayfish));
 }
 
-bool Brings(const std::string& id, std::span<const MechanismExplanationType> words,
-            MechanismExplanationType deed) {
-    const SpecialMarks marks = SpecialMarksOf(id);
-    return Holds(words, deed) && marks.addsTo != deed && marks.speaksOf != deed;
-}
-
 // By itself, by a charm that it is linked with, or by what reaches all guns.
-bool Does(const GridUnit& unit, MechanismExplanationType deed) {
+bool Does(const GridUnit& unit, Word deed) {
     const auto* gun = unit.TryGet<TowerBase>();
     if (!gun || !gun->Data() || !gun->Services()) return false;
-    if (Brings(gun->ContentId(), gun->Data()->MechanismExplanationTypes, deed)) return true;
+    if (Brings(*gun->Data(), deed)) return true;
     for (const Ref<ILinkable>& link : gun->links) {
         const auto* charm = dynamic_cast<const GeneBase*>(link.Get());
-        if (charm && charm->Data() &&
-            Brings(charm->ContentId(), charm->Data()->MechanismExplanationTypes, deed))
-            return true;
+        if (charm && charm->Data() && Brings(*charm->Data(), deed)) return true;
     }
     return IsMadeToDo(*gun, deed);
 }
@@ -294,7 +288,8 @@ bool Does(const GridUnit& unit, MechanismExplanationType deed) {
 // An item with these marks, beside this one.
 bool IsWorthNothingTo(const MarkedUnit& target, const SpecialMarks& marks) {
     return (marks.needsCriticalHits && !CanBeCritical(target.unit)) ||
-           (marks.addsTo && !Does(target.unit, *marks.addsTo)) ||
+           (marks.addsTo.size() > 0 &&
+            std::ranges::none_of(marks.addsTo, [&](Word deed) { return Does(target.unit, deed); })) ||
            (marks.leavesOutItsKind && marks.id == target.id) ||
            (marks.needsSpikes && !HasSpikes(target.unit)) || (marks.setsOff && !ActsWhenDestroyed(target)) ||
            (marks.needsCharge && !Charges(target.unit));

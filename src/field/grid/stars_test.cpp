@@ -17,6 +17,8 @@
 #include "mechanics/links/attribute_runtime_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/tower_tag_runtime_service.h"
+#include "seeds/seed_data.h"
+#include "seeds/seed_manager.h"
 #include "testing/board_numbers.h"
 #include "testing/family_trial.h"
 #include "testing/play_enemies.h"
@@ -49,7 +51,8 @@ constexpr AddsToDeed kAddToDeeds[] = {
     {"P_ShadowBell", "P_GildedShadow", "T_ShadowSentry"},
     {"P_BouquetVase", "P_FlowerBud", "T_SeedSower"},
     {"P_GrowthHormone", "P_WindborneBarrel", "T_SpikeBallGun"},
-    {"P_FrozenBloom", "P_FlowerBud", "T_GoldConeGun"},
+    {"P_FrozenBloom", "P_BlossomMirror", "T_GoldConeGun"},
+    {"P_BloodPact", "P_IronBloodfang", "T_BloodPistol"},
     {"P_RainforestCycler", "P_FlowerBud", "T_BastionGrove"},
 };
 
@@ -265,6 +268,37 @@ TEST_F(Stars, OfCharmsThatAddToADeedAreLitOnceTheGunDoesIt) {
         EXPECT_TRUE(IsLit(charm, doer));
         for (GridUnit* unit : {&charm, &doer}) Remove(*unit);
     }
+}
+
+// Two more guns, which the charm doesn't touch, sow and ripen near the same enemies.
+TEST_F(Stars, OfCharmsForSeedsAndFruitAreLitBesideTheGunsThatTheyHelp) {
+    for (const char* charmId : {"P_BouquetVase", "P_GrowthHormone", "P_FrozenBloom", "P_RainforestCycler"})
+        for (const char* gunId : {"T_ClusterSower", "T_SpikeBallGun", "T_Pistol"}) {
+            SCOPED_TRACE(Format("{0} beside {1}", charmId, gunId));
+            StartOnOpenBoard(*this);
+            TowerBase& gun = PutTower(*this, gunId, {4, 5});
+            const Vector2 place = gun.Transform().Position().XY();
+            PutUnitNear(*this, "T_ClusterSower", place + Vector2{2.5f, 0});
+            PutUnitNear(*this, "T_SpikeBallGun", place + Vector2{2.5f, -1.5f});
+            const bool isLit = IsLit(PutLinked(charmId, {4, 4}), *gun.gridUnit);
+            gun.AddArmor(100);
+            const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+            bool isHelped = false;
+            const Subscription listening = SeedManager::OnFruitCreated.Subscribe(
+                [&](const auto& fruit, bool) { isHelped |= fruit.FruitDamageBonusPercent > 0; });
+            const UnwatchedTime quick(*this);
+            StartQuietFight(*this);
+            CeaseFire(*this);
+            std::vector<const EnemyBase*> enemies;
+            for (const float x : {1.5f, 2.0f, 2.5f})
+                enemies.push_back(&PutDummy(*this, place + Vector2{x, 2.4f}));
+            for (int i = 0; i < 100 && !isHelped; ++i) {
+                Run(0.2);
+                isHelped |= gun.ReadPropertyValue(EUnitProperty::Atk) > attack ||
+                            std::ranges::any_of(enemies, &EnemyBase::HasFrozenStatus);
+            }
+            EXPECT_EQ(isLit, isHelped);
+        }
 }
 
 TEST_F(Stars, OfCharmsThatAddToADeedAreLitWhereAMirrorOrASkillBringsItToAllGuns) {

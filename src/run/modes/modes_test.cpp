@@ -266,6 +266,12 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
         // What only strikes the frozen harder freezes nobody, and what ripens seeds sows none.
         {"T_Icebreaker", {"S_Deicer", "S_FrostEye", "S_SnowSalt"}, {"S_WinterHorn"}},
         {"T_SpikeBallGun", {"S_Peanut", "S_RedApple"}, {"S_Beetle"}},
+        {"T_SeedSower", {"S_Peanut", "S_RedApple"}, {"S_Ethylene", "S_SowingBag"}},
+        // The tray feeds what only uses mana, and helps nobody else.
+        {"P_BloodWhip", {"S_ArcaneCore", "S_MagicianHat", "S_ManaFunnel"}, {"S_MoonTray"}},
+        {"T_SheepGun", {"S_MoonTray"}, {}},
+        {"P_PhantomManaBox", {}, {"S_PuppetStrings", "S_DoubleYolk", "S_ArcaneCore"}},
+        {"T_BloodLaserRifle", {}, {"S_Magnifier", "S_Skillet"}},
         {"P_ToxicIcicle", {}, {"S_Deicer", "S_FrostEye", "S_BioSample"}},
         {"T_BloodPistol", {"S_MineralSalts", "S_BloodCollector"}, {"S_BerserkPotion", "S_BloodlustCharm"}}};
     for (const Row& row : rows) {

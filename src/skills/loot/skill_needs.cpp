@@ -1,6 +1,7 @@
 #include "skills/loot/skill_needs.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/records/brings.h"
 #include "combat/content/genes/gene_definition.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/tower_mechanism_definition.h"
@@ -27,12 +28,16 @@ using Explained = MechanismExplanationType;
 struct Item {
     const TowerDataSO* tower = nullptr;
     const GeneDataSO* gene = nullptr;
+    // Others bring what it only uses.
+    bool isHelped = false;
 
-    bool Brings(std::initializer_list<Explained> mechanisms) const {
-        const auto& explained = tower ? tower->MechanismExplanationTypes : gene->MechanismExplanationTypes;
-        const auto& onlyUsed = tower ? tower->OnlyUses : gene->OnlyUses;
-        return std::ranges::any_of(
-            mechanisms, [&](Explained one) { return Holds(explained, one) && !Holds(onlyUsed, one); });
+    bool Brings(std::initializer_list<Explained> words) const {
+        const auto does = [&](const auto& record) {
+            return std::ranges::any_of(words, [&](Explained word) {
+                return isHelped ? Holds(record.MechanismExplanationTypes, word) : game::Brings(record, word);
+            });
+        };
+        return tower ? does(*tower) : does(*gene);
     }
     GeneDefinition GeneRules() const {
         GeneRuntimeDefinition rules;
@@ -49,13 +54,6 @@ struct Item {
 
 bool IsGuard(const Item& item) {
     return item.tower && GuardTowerConfiguration::Table().TryFindRow(item.tower->ID, 0);
-}
-
-// A charm that only makes more of phantoms explains them too.
-bool RaisesPhantoms(const Item& item) {
-    if (item.tower) return IsGuard(item) && item.Brings({Explained::Shadow});
-    const GeneDefinition rules = item.GeneRules();
-    return rules.guard && rules.guard->phantomSpawnInterval > 0;
 }
 
 bool Explodes(const Item& item) {
@@ -114,18 +112,18 @@ constexpr Row kRows[] = {
      [](const Item& item) {
          return item.Brings({Explained::Freeze, Explained::ColdVenom, Explained::GreaterColdVenom});
      }},
-    {ESkillNeed::Fruit, "fruit|seed",
-     [](const Item& item) {
-         return item.Brings({Explained::Seed, Explained::Fruit});
-     }},
+    // A seed stays one until somebody ripens it.
+    {ESkillNeed::Fruit, "fruit", [](const Item& item) { return item.Brings({Explained::Fruit}); }},
     {ESkillNeed::Guard, "guard", &IsGuard},
     // No bomb of the princess's is one.
     {ESkillNeed::GunExplosion, "explosions of guns", &Explodes},
     {ESkillNeed::GunInHand, "wand or shop gun", nullptr},
     {ESkillNeed::Knockback, "knocked back", &KnocksBack},
+    // What guards shoot neither pierces nor bounces.
     {ESkillNeed::Laser, "laser(?!s that fire at random)",
      [](const Item& item) {
-         return item.tower && LaserTowerConfiguration::Table().TryFindRow(item.tower->ID, 0);
+         return item.tower && item.tower->IsGun() && !IsGuard(item) &&
+                IsOfFamily(item.tower->Tags, EItemTag::Laser);
      }},
     {ESkillNeed::Lava, "lava",
      [](const Item& item) {
@@ -136,12 +134,13 @@ constexpr Row kRows[] = {
      [](const Item& item) { return IsGuard(item) && item.Brings({Explained::Mark}); }},
     {ESkillNeed::Orbit, "orbit",
      [](const Item& item) { return item.tower && LinkEffectTargetRules::SendsBulletsRound(item.tower->ID); }},
-    {ESkillNeed::Phantom, "phantom", &RaisesPhantoms},
+    {ESkillNeed::Phantom, "phantom", [](const Item& item) { return item.Brings({Explained::Shadow}); }},
     {ESkillNeed::Poison, "poison", [](const Item& item) { return item.Brings({Explained::Poisoned}); }},
     {ESkillNeed::Rage, "rage",
      [](const Item& item) {
          return item.Brings({Explained::Rage, Explained::GreaterRage});
      }},
+    {ESkillNeed::Seed, "seed", [](const Item& item) { return item.Brings({Explained::Seed}); }},
     {ESkillNeed::Sheep, "sheep",
      [](const Item& item) {
          return item.Brings({Explained::Sheep, Explained::BombSheep});
@@ -232,17 +231,19 @@ bool SkillNeeds::IsMet(ESkillNeed need, const SkillDataSO& skill, ItemsToBeHad& 
         return (need != ESkillNeed::FamilyGun || IsOfFamilyOf(skill, id)) &&
                (mustBeOwned ? items.IsOwned(id) : items.Contain(id));
     };
-    return std::ranges::any_of(ItemsFor(need), helps) || IsBroughtBySkills(need) || IsBroughtByWeapon(need);
+    // A skill that brings what it needs only wants somebody who uses that.
+    return std::ranges::any_of(ItemsFor(need, Holds(skill.Brings, need)), helps) || IsBroughtBySkills(need) ||
+           IsBroughtByWeapon(need);
 }
 
-const std::vector<std::string>& SkillNeeds::ItemsFor(ESkillNeed need) {
-    const auto [found, isNew] = items_.try_emplace(need);
+const std::vector<std::string>& SkillNeeds::ItemsFor(ESkillNeed need, bool areHelped) {
+    const auto [found, isNew] = items_.try_emplace({need, areHelped});
     const Row* row = std::ranges::find(kRows, need, &Row::need);
     if (!isNew || row == std::end(kRows) || !row->isBroughtBy) return found->second;
     for (const auto& [id, tower] : GameBlackBoard::TowersSO)
-        if (row->isBroughtBy({.tower = tower.Get()})) found->second.push_back(id);
+        if (row->isBroughtBy({.tower = tower.Get(), .isHelped = areHelped})) found->second.push_back(id);
     for (const auto& [id, gene] : GameBlackBoard::GenesSO)
-        if (row->isBroughtBy({.gene = gene.Get()})) found->second.push_back(id);
+        if (row->isBroughtBy({.gene = gene.Get(), .isHelped = areHelped})) found->second.push_back(id);
     return found->second;
 }
 

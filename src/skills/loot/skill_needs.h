@@ -26,9 +26,9 @@ private:
     // Whether it is of use with the bond's other skills, which are owned or wait for this one.
     bool HelpsBond(const SkillDataSO& skill, const SkillBondDataSO& bond);
     bool IsMet(ESkillNeed need, const SkillDataSO& skill, ItemsToBeHad& items);
-    const std::vector<std::string>& ItemsFor(ESkillNeed need);
+    const std::vector<std::string>& ItemsFor(ESkillNeed need, bool areHelped);
 
-    std::map<ESkillNeed, std::vector<std::string>> items_;
+    std::map<std::pair<ESkillNeed, bool>, std::vector<std::string>> items_;
 };
 
 }  // namespace game
