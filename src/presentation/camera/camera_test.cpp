@@ -251,6 +251,25 @@ TEST_F(CameraRig, OfAFightOnBothSidesTheBossIsShownAndInLaterRoundsAll) {
     }
 }
 
+TEST_F(CameraRig, OneEnemyBehindTheBarDoesntSwingThePictureToTheSide) {
+    StartOnOpenBoard(*this);
+    for (const int row : {0, 7}) PutTower(*this, "T_SapphireWall", {6, row});
+    LevelManager::Instance()->SetRound(7);
+    StartQuietFight(*this);
+    Run(3);
+    const Vector2 rest = Eye();
+    const float halfHeight = Rig().MainCamera->halfHeight;
+    // He would be out of sight if the picture went up.
+    PutDummy(*this, {-0.7f, rest.y - halfHeight + 1.1f});
+    for (const float x : {1.6f, 2.4f}) {
+        EnemyBase& comer = PutDummy(*this, {x, rest.y + 0.86f * halfHeight});
+        Run(2);
+        EXPECT_NEAR(Eye().x, rest.x, 1);
+        comer.Recycle();
+        Run(4);
+    }
+}
+
 // The last rounds are seen from far above, but what one must read there is no smaller than in the shop.
 TEST_F(CameraRig, BarsAndBadgesCanBeReadInTheFarPicture) {
     StartOnOpenBoard(*this);

@@ -40,6 +40,8 @@ constexpr float kWorthMoving = 0.15f;
 // As a share of the fight for each tile: of places that show as much, the nearest to the picture's home is
 // taken.
 constexpr float kCostOfDistance = 0.05f;
+// In enemies for each tile: one who is behind a bar for a moment doesn't swing the picture to the side.
+constexpr float kCostSideways = 0.3f;
 // From its home the picture needn't show the last few.
 constexpr float kNearlyAll = 0.97f;
 constexpr float kUnseenShift = 0.01f;
@@ -210,7 +212,8 @@ void FightFraming::LookForFights(const View& view, Vector2 princess) {
     const Vector2 least = land.Confine(princess - view.most, view.halfSize.y, aspect),
                   most = land.Confine(princess - view.least, view.halfSize.y, aspect);
     const auto worth = [&](Vector2 middle) {
-        return seenFrom(middle) - kCostOfDistance * all * Distance(middle, home_);
+        return seenFrom(middle) - kCostOfDistance * all * Distance(middle, home_) -
+               kCostSideways * std::abs(middle.x - home_.x);
     };
     if (place_) place_ = ClampEach(*place_, least, most);
     float best = worth(place_.value_or(home_)) + kWorthMoving * all;
