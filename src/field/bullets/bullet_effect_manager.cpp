@@ -2,6 +2,7 @@
 
 #include "core/pools/object_pool.h"
 #include "engine/base/exact_math.h"
+#include "engine/base/holds.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
@@ -121,8 +122,18 @@ SceneObject* BulletEffectManager::PlayImpact(const BulletRuntime& bullet, const 
          hit.BulletDirection, bullet.Visual.RootScale, bullet.Visual.WorldZ});
 }
 
+bool BulletEffectManager::IsSeenAlready(const AreaPulse& pulse) {
+    if (!pulsesOfFrame_.empty() && pulsesOfFrame_.front().frame != pulse.frame) pulsesOfFrame_.clear();
+    if (engine::Holds(pulsesOfFrame_, pulse)) return true;
+    pulsesOfFrame_.push_back(pulse);
+    return false;
+}
+
 SceneObject* BulletEffectManager::PlayAreaPulse(const BulletRuntime& bullet) {
-    if (!bullet.Template) return nullptr;
+    if (!bullet.Template ||
+        IsSeenAlready({Clock().Frame(), bullet.Identity.TemplateId, bullet.WorldPosition(),
+                       bullet.Visual.RootScale, bullet.Visual.VisualEffectTint}))
+        return nullptr;
     const BulletVisualEffectConfig& own = bullet.Template->areaPulseVisual;
     return Play({IsSet(own)
                      ? own

@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <unordered_map>
+#include <vector>
 
 namespace game {
 
@@ -37,8 +38,19 @@ public:
     static void Tint(SceneObject& instance, const Color& color);
 
 private:
+    // Each charm of a kind makes an explosion of its own at the same hit. Drawn on one another, their
+    // translucent pictures would hide the field, so those that are alike are seen as one.
+    struct AreaPulse {
+        std::int32_t frame, templateId;
+        Vector3 place, scale;
+        Color tint;
+
+        bool operator==(const AreaPulse&) const = default;
+    };
+    bool IsSeenAlready(const AreaPulse& pulse);
     bool IsAccepted(const SceneObject& objectTemplate);
 
+    std::vector<AreaPulse> pulsesOfFrame_;
     std::unordered_map<std::int32_t, bool> objectTemplateValidationResults_;
 };
 

@@ -72,6 +72,11 @@ struct BulletRenderInstanceData {
     Vector3 VisualCenter, AxisX, AxisY;
     engine::Color Color;
     std::int32_t InstanceId = 0;
+
+    bool LooksLike(const BulletRenderInstanceData& other) const {
+        return VisualCenter == other.VisualCenter && AxisX == other.AxisX && AxisY == other.AxisY &&
+               Color == other.Color;
+    }
 };
 
 }  // namespace
@@ -128,6 +133,9 @@ public:
                 return a.VisualCenter.y != b.VisualCenter.y ? a.VisualCenter.y > b.VisualCenter.y
                                                             : a.InstanceId < b.InstanceId;
             });
+        // A hit may leave a dozen pools in one place, of which only one is seen.
+        const auto hidden = std::ranges::unique(prepared_, &BulletRenderInstanceData::LooksLike);
+        prepared_.erase(hidden.begin(), hidden.end());
         // The bounds only give the depth for sorting: the instances are culled already.
         item_.bounds = Bounds();
         SetEnabled(!prepared_.empty());
