@@ -2,7 +2,9 @@
 
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
+#include "engine/render/camera.h"
 #include "engine/render/sprite.h"
+#include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/canvas_group.h"
@@ -12,6 +14,7 @@
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/entities/field_item.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "run/hud/enemy_spawn_point_tips.h"
@@ -55,6 +58,8 @@ constexpr float kPopupClearance = 12, kPopupRate = 18, kTopBars = 104;
 constexpr float kShopCounter = 256;
 // Beside the board there is nothing to hide, so it goes up or down if it can.
 constexpr float kSidewaysCost = 10;
+// Where it has to lie on the board, it hides none of the player's items if it can.
+constexpr float kItemCost = 100'000;
 // A page that is too tall to stand above the stick covers as little of it as it can.
 constexpr float kStickCost = 3;
 // Farther than a sign bobs.
@@ -87,6 +92,21 @@ std::vector<Rect> ThingsToRead(engine::World& world, const RectTransform& canvas
         for (const SceneObject* part :
              {&sign->body->Object(), sign->arrowAnchor->FindChild("Picture"), sign->tipLabel.Get()})
             add(part);
+    return found;
+}
+
+// The player's items, in the canvas's units.
+std::vector<Rect> ThingsOnBoard(engine::World& world, const RectTransform& canvas) {
+    std::vector<Rect> found;
+    Camera* board = world.Module<Cameras>().Main();
+    Camera* camera = CameraOf(canvas.Owner());
+    for (const FieldItem* item : world.FindAll<FieldItem>()) {
+        const Bounds body = item->sr->Bounds();
+        Vector2 least, most;
+        if (ScreenToLocal(canvas, WorldToScreen(board, body.Min()), camera, least) &&
+            ScreenToLocal(canvas, WorldToScreen(board, body.Max()), camera, most))
+            found.push_back(Rect::FromMinMax(least, most));
+    }
     return found;
 }
 
@@ -190,6 +210,8 @@ Vector2 Popup::FindWayClear() {
                             room.Max() - Vector2{kPopupClearance, kTopBars + kPopupClearance});
     // Just above, below or beside one of them, or as high as it can go.
     std::vector<float> columns{0}, rows{0, room.YMax() - home.YMax()};
+    const std::vector<Rect> items = ThingsOnBoard(World(), *canvas);
+    for (const Rect& item : items) columns.push_back(item.XMax() + kPopupClearance - home.x);
     for (const Rect& other : taken) {
         columns.push_back(other.XMax() + kPopupClearance - home.x);
         columns.push_back(other.x - kPopupClearance - home.XMax());
@@ -202,7 +224,10 @@ Vector2 Popup::FindWayClear() {
         for (const float y : rows) {
             const Rect place{home.x + x, home.y + y, home.width, home.height};
             const float overStick = place.Overlaps(stick) ? stick.YMax() - std::max(place.y, stick.y) : 0;
-            const float cost = std::abs(y) + std::abs(x) * kSidewaysCost + overStick * kStickCost;
+            const auto hidden =
+                std::ranges::count_if(items, [&](const Rect& item) { return place.Overlaps(item); });
+            const float cost = std::abs(y) + std::abs(x) * kSidewaysCost + overStick * kStickCost +
+                               static_cast<float>(hidden) * kItemCost;
             const bool fits = room.Contains(place.Min()) && room.Contains(place.Max());
             if (cost >= leastCost || !fits || !isClear(place)) continue;
             leastCost = cost;
