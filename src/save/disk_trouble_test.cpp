@@ -1,6 +1,7 @@
 // What a full disk, a read-only folder and bad sectors may take from a player: nothing that the game still
 // knows.
 
+#include "camp/rescue/in_run_event_states.h"
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
@@ -146,6 +147,49 @@ TEST_F(DiskTrouble, WhoClosesTheGameWhileThereIsRoomForTheProfileAloneKeepsTheCr
     WaitForShop(*this);
     CurrencyManager::Instance()->GetCurrency(15);
     ASSERT_TRUE(Saves().SaveLevel() && Saves().SaveAutoSave() && Saves().TryPrepareNewGame());
+    EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 20);
+}
+
+// The settlement holds whoever has won until the disk takes the crystals.
+TEST_F(DiskTrouble, WhatARunHasOpenedWhileTheDiskWasFullIsKeptAtItsEnd) {
+    StartInCamp(*this);
+    SetOut(*this, {});
+    WaitForShop(*this);
+    Level().SkipRound(Level().MaxRound() - 1);
+    WaitForShop(*this);
+    LogCapture log;
+    WithFullDisk([&] {
+        StartFight(*this);
+        WinFight(*this);
+        WaitForState(*this, LevelState::Settlement);
+    });
+    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+    Run(0.5);
+    Click(*Find<SettlementPanel>().returnButton);
+    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+    const auto profile = Saves().TryReadMainSaveSnapshot();
+    EXPECT_TRUE(profile->ForestCleared());
+    EXPECT_EQ(profile->DifficultyProgress()->MaxUnlockedLinearTierIndex, 1);
+    EXPECT_EQ(profile->PermanentEvents()->TotalVictories(), 1);
+}
+
+TEST_F(DiskTrouble, ARunThatNeverGotAFileIsNotGivenUpBeforeItCanBePaidFor) {
+    StartInCamp(*this);
+    LogCapture log;
+    WithFullDisk([&] {
+        SetOut(*this, {});
+        WaitForShop(*this);
+        StartFight(*this);
+        CurrencyManager::Instance()->GetCurrency(20);
+        WinFight(*this);
+        PlayToNextShop(*this);
+        WaitForShop(*this);
+        ChangeScene(*this, TransitionManager::Instance()->menuIndex);
+        WaitForMenu(*this);
+        EXPECT_FALSE(Saves().TryPrepareNewGame());
+        EXPECT_TRUE(Saves().CheckCanContinue());
+    });
+    EXPECT_TRUE(Saves().TryPrepareNewGame());
     EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 20);
 }
 

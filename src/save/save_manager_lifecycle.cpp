@@ -60,7 +60,8 @@ bool SaveManager::TryPrepareNewGame() {
 bool SaveManager::TrySettleAndDeleteAutoSave() {
     // Its file lacks what it has earned since the disk was full, which may still have room for the profile
     // alone.
-    if (isRunFileBehind_ && currentRun_) TrySettleRunCurrency(currentRun_->EarnedCurrency(), false);
+    if (isRunFileBehind_ && currentRun_ && !TrySettleRunCurrency(currentRun_->EarnedCurrency(), false))
+        return false;
     try {
         // A run that can't go on is paid for all the same, but somebody may yet be able to mend its file.
         const FilePath path = SaveFilePolicy::GetPath(kAutoSave);
