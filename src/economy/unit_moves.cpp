@@ -13,11 +13,11 @@
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_manager.h"
 #include "mechanics/links/link_manager.h"
+#include "meta/enemy_handbook_progress.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/particle_manager.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game::unit_moves {
 

@@ -5,9 +5,7 @@
 
 namespace game {
 
-REGISTER_ENUM(SkinSelectionOwner)
-    .Value("Princess", SkinSelectionOwner::Princess)
-    .Value("Dragon", SkinSelectionOwner::Dragon);
+REGISTER_ENUM(SkinSelectionOwner).All();
 REGISTER_TYPE(SkinDefinition)
     .Field("id", &SkinDefinition::id)
     .Field("owner", &SkinDefinition::owner)

@@ -3,13 +3,13 @@
 #include "camp/rescue/in_run_event_states.h"
 #include "engine/base/json.h"
 #include "engine/base/log.h"
+#include "meta/enemy_handbook_progress.h"
 #include "save/achievement_save_manager.h"
 #include "save/format/save_fields.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_profile.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 #include <gmock/gmock.h>
 

@@ -8,13 +8,13 @@
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
 #include "engine/base/format.h"
 #include "engine/base/text.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/skin_selection_catalog.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/skill_data_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game {
 namespace {

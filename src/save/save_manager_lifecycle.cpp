@@ -10,13 +10,13 @@
 #include "engine/base/text.h"
 #include "field/entities/field_item.h"
 #include "field/entities/unit_persistence_binding.h"
+#include "meta/enemy_handbook_progress.h"
 #include "player/weapon_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/format/save_fields.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "save/save_troubles.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/hud/item_status_bar_damage_display_settings.h"
 
 namespace game {

@@ -3,9 +3,9 @@
 #include "camp/npcs/camp_npc_function_unlock_catalog.h"
 #include "camp/rescue/in_run_event_catalog.h"
 #include "economy/currency_manager.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/skin_selection_save_service.h"
 #include "save/save_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game {
 

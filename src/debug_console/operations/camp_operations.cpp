@@ -10,11 +10,11 @@
 #include "debug_console/operations/operations.h"
 #include "meta/achievement_panel.h"
 #include "meta/achievements/achievement_manager.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/skin_selection_save_service.h"
 #include "save/achievement_save_manager.h"
 #include "save/save_manager.h"
 #include "tutorials/camp_dialogue_trigger.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game::console {
 namespace {

@@ -13,13 +13,13 @@
 #include "catalog/records/weapon_data.h"
 #include "core/vocabulary/game_mode.h"
 #include "meta/character_weapon_unlock_state.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/skin_selection_catalog.h"
 #include "player/weapon_skill_data.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "run/modes/game_mode_unlock_progress.h"
 #include "skills/bonds/skill_bond_data.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game {
 namespace {

@@ -35,6 +35,7 @@
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/weight/weight_manager.h"
 #include "meta/character_weapon_unlock_state.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/meta_progress_runtime.h"
 #include "meta/skin_selection_catalog.h"
 #include "meta/skin_selection_save_service.h"
@@ -61,7 +62,6 @@
 #include "testing/play_units.h"
 #include "tutorials/camp_dialogue_trigger.h"
 #include "tutorials/dialogue/dialogue_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 #include <gmock/gmock.h>
 

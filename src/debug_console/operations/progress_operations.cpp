@@ -9,6 +9,7 @@
 #include "economy/combination_manager.h"
 #include "economy/shop_item_pool.h"
 #include "meta/character_weapon_unlock_state.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/meta_progress_runtime.h"
 #include "meta/skin_selection_save_service.h"
 #include "meta/token_unlock_state.h"
@@ -24,7 +25,6 @@
 #include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
 #include "skills/skill_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/handbook/handbook_script.h"
 
 namespace game::console {

@@ -17,13 +17,13 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "meta/achievement_events.h"
+#include "meta/enemy_handbook_progress.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/audio/death_sound.h"
 #include "presentation/effects/particle_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/difficulty_manager.h"
 #include "skills/new_meta_skill_runtime.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game {
 

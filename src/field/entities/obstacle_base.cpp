@@ -17,6 +17,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "mechanics/links/link_manager.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/meta_progress_runtime.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/particle_manager.h"
@@ -24,7 +25,6 @@
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/difficulty_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/tooltips/tooltip_trigger.h"
 
 namespace game {

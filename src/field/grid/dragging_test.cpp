@@ -29,6 +29,7 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/gameplay_coating_service.h"
+#include "meta/enemy_handbook_progress.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "testing/finger_fixture.h"
@@ -36,7 +37,6 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/hud/item_status_bar_layout_calculator.h"
 
 #include <algorithm>

@@ -33,9 +33,7 @@ namespace game {
 using CollectionMode = CollectionUnlockPanel::CollectionMode;
 using CollectionEntryConfig = CollectionUnlockPanel::EntryConfig;
 
-REGISTER_ENUM(CollectionMode)
-    .Value("Token", CollectionMode::Token)
-    .Value("CharacterWeapon", CollectionMode::CharacterWeapon);
+REGISTER_ENUM(CollectionMode).All();
 
 REGISTER_TYPE(CollectionEntryConfig)
     .Field("id", &CollectionEntryConfig::id)

@@ -22,6 +22,7 @@
 #include "field/maps/day_night_transition.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/weight/weight_manager.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_manager.h"
 #include "presentation/audio/audio_manager.h"
@@ -43,7 +44,6 @@
 #include "skills/skill_ui_manager.h"
 #include "tutorials/first_run/tutorial_coordinator.h"
 #include "tutorials/guide_system_toggle_resolver.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 namespace game {
 

@@ -13,6 +13,7 @@
 #include "field/enemies/enemy_boss.h"
 #include "field/enemies/traits/enemy_trait_service.h"
 #include "field/entities/detect_target_comp_base.h"
+#include "meta/enemy_handbook_progress.h"
 #include "presentation/effects/blackhole_controller.h"
 #include "presentation/effects/classified_safe_open_effect.h"
 #include "presentation/effects/feedback_manager.h"
@@ -21,7 +22,6 @@
 #include "run/waves/spawn_manager.h"
 #include "skills/new_meta_skill_runtime.h"
 #include "skills/skill_event_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 
 #include <algorithm>
 

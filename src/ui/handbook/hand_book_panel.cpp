@@ -8,10 +8,10 @@
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
+#include "meta/enemy_handbook_progress.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/tooltips/tooltip_manager.h"
 #include "ui/widgets/motion/closing_window.h"
 

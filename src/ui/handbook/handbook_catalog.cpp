@@ -18,6 +18,7 @@
 #include "field/entities/base_register.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_stat_limits.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/token_unlock_state.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_data.h"
@@ -31,7 +32,6 @@
 #include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
-#include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/handbook/handbook_records.h"
 
 namespace game {

@@ -1,4 +1,4 @@
-#include "ui/handbook/enemy_handbook_progress.h"
+#include "meta/enemy_handbook_progress.h"
 
 #include "catalog/records/enemy_data.h"
 #include "engine/content/assets.h"
