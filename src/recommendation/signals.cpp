@@ -13,24 +13,7 @@
 
 namespace game {
 
-REGISTER_ENUM(RecommendationPlaystyleSignal)
-    .Value("None", RecommendationPlaystyleSignal::None)
-    .Value("Attraction", RecommendationPlaystyleSignal::Attraction)
-    .Value("Pierce", RecommendationPlaystyleSignal::Pierce)
-    .Value("Tracking", RecommendationPlaystyleSignal::Tracking)
-    .Value("DistanceScaling", RecommendationPlaystyleSignal::DistanceScaling)
-    .Value("ShopGrowth", RecommendationPlaystyleSignal::ShopGrowth)
-    .Value("TreasureAccess", RecommendationPlaystyleSignal::TreasureAccess)
-    .Value("StorageValue", RecommendationPlaystyleSignal::StorageValue)
-    .Value("StorageRecovery", RecommendationPlaystyleSignal::StorageRecovery)
-    .Value("CoinScaling", RecommendationPlaystyleSignal::CoinScaling)
-    .Value("Phantom", RecommendationPlaystyleSignal::Phantom)
-    .Value("Critical", RecommendationPlaystyleSignal::Critical)
-    .Value("ArmorScaling", RecommendationPlaystyleSignal::ArmorScaling)
-    .Value("Bounce", RecommendationPlaystyleSignal::Bounce)
-    .Value("Split", RecommendationPlaystyleSignal::Split)
-    .Value("Propagation", RecommendationPlaystyleSignal::Propagation)
-    .Value("AdjacencyScaling", RecommendationPlaystyleSignal::AdjacencyScaling);
+REGISTER_ENUM(RecommendationPlaystyleSignal).All();
 
 namespace {
 

@@ -5,12 +5,7 @@
 
 namespace game {
 
-REGISTER_ENUM(DamageSourceKind)
-    .Value("Unknown", DamageSourceKind::Unknown)
-    .Value("Bullet", DamageSourceKind::Bullet)
-    .Value("EnemyAttack", DamageSourceKind::EnemyAttack)
-    .Value("Seed", DamageSourceKind::Seed)
-    .Value("Skill", DamageSourceKind::Skill);
+REGISTER_ENUM(DamageSourceKind).All();
 
 void DamageInfo::Reset() {
     // The text keeps its memory: records are reset for every hit.

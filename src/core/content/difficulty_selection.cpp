@@ -7,7 +7,7 @@
 
 namespace game {
 
-REGISTER_ENUM(DifficultyMode).Value("Linear", DifficultyMode::Linear).Value("Custom", DifficultyMode::Custom);
+REGISTER_ENUM(DifficultyMode).All();
 REGISTER_TYPE(DifficultyModifierSelection)
     .Field("SelectionKey", &DifficultyModifierSelection::SelectionKey)
     .Field("ModifierId", &DifficultyModifierSelection::ModifierId)

@@ -11,9 +11,7 @@
 
 namespace game {
 
-REGISTER_ENUM(ContentVariantMode)
-    .Value("Standard", ContentVariantMode::Standard)
-    .Value("MainlandReviewed", ContentVariantMode::MainlandReviewed);
+REGISTER_ENUM(ContentVariantMode).All();
 using SpriteOverride = ContentVariantProfile::SpriteOverride;
 REGISTER_TYPE(ContentVariantProfile::SpriteOverride)
     .Field("Original", &SpriteOverride::Original)

@@ -8,9 +8,7 @@
 namespace engine {
 namespace {
 
-REGISTER_ENUM(SoundParameter::Drives)
-    .Value("Layer", SoundParameter::Drives::Layer)
-    .Value("Volume", SoundParameter::Drives::Volume);
+REGISTER_ENUM(SoundParameter::Drives).All();
 REGISTER_TYPE(SoundParameter)
     .Field("name", &SoundParameter::name)
     .Field("drives", &SoundParameter::drives)

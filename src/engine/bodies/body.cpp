@@ -65,10 +65,7 @@ void Body::AddTorqueImpulse(float impulse) {
     if (host_) World().Module<Bodies>().ApplyTorqueImpulse(*this, impulse);
 }
 
-REGISTER_ENUM(BodyKind)
-    .Value("Dynamic", BodyKind::Dynamic)
-    .Value("Kinematic", BodyKind::Kinematic)
-    .Value("Static", BodyKind::Static);
+REGISTER_ENUM(BodyKind).All();
 REGISTER_TYPE(Body)
     .Field("kind", &Body::kind)
     .Property("isSimulated", &Body::IsSimulated, &Body::SetSimulated)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/enumerators.h"
 #include "engine/registry/values.h"
 
 // Makes classes, records and enumerations known by name, in a .cpp file at namespace scope:
@@ -9,7 +10,8 @@
 //       .Property("sprite", &SpriteRenderer::Sprite, &SpriteRenderer::SetSprite)
 //       .Operation("Flash", &SpriteRenderer::Flash);
 //   REGISTER_TYPE(CannonTower).Base<TowerBase>().Field("recoil", &CannonTower::recoil);
-//   REGISTER_ENUM(GridUnitType).Value("None", GridUnitType::None).Value("Path", GridUnitType::Path);
+//   REGISTER_ENUM(GridUnitType).All();
+//   REGISTER_ENUM(Tools).Value("Hammer", Tools::Hammer).Value("Saw", Tools::Saw).Flags();
 //
 // Names of classes and enumerations are looked up in any letter case and must differ across the program. One
 // that is nested in a class is written with its class: REGISTER_ENUM(Image::Fill) is named "Image.Fill".
@@ -199,7 +201,14 @@ public:
         info_->value_ = &ValueTypeOf<E>;
         detail::AddEnum(*info_);
     }
-    EnumBuilder& Value(const char* name, E value) {
+    // Every value by the name that the code has for it, of an enumeration that counts up from 0 without a
+    // gap.
+    EnumBuilder& All() {
+        static_assert(!kEvery<E>.empty());
+        for (const E value : kEvery<E>) Value(EnumeratorName(value), value);
+        return *this;
+    }
+    EnumBuilder& Value(std::string_view name, E value) {
         info_->AddMember(name, static_cast<std::int64_t>(value));
         return *this;
     }

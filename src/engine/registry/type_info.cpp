@@ -60,8 +60,8 @@ const EnumInfo* EnumInfo::TryFind(std::string_view name) {
     return FindByName(EnumsByName(), name);
 }
 
-void EnumInfo::AddMember(const char* name, std::int64_t value) {
-    members_.push_back({name, value});
+void EnumInfo::AddMember(std::string_view name, std::int64_t value) {
+    members_.push_back({std::string(name), value});
 }
 
 std::vector<EnumInfo::Member> EnumInfo::SortedMembers() const {

@@ -47,7 +47,7 @@ public:
 private:
     template <class>
     friend class EnumBuilder;
-    void AddMember(const char* name, std::int64_t value);
+    void AddMember(std::string_view name, std::int64_t value);
     std::string name_;
     bool isFlags_ = false;
     const ValueType& (*value_)() = nullptr;

@@ -136,7 +136,7 @@ const std::vector<Camera*>& Cameras::Live() {
     return live_;
 }
 
-REGISTER_ENUM(CameraKind).Value("Base", CameraKind::Base).Value("Overlay", CameraKind::Overlay);
+REGISTER_ENUM(CameraKind).All();
 REGISTER_TYPE(Camera)
     .Field("kind", &Camera::kind)
     .Field("depth", &Camera::depth)

@@ -33,7 +33,7 @@ Color Lights::At(Vector2 place) const {
     return sum.WithAlpha(1);
 }
 
-REGISTER_ENUM(LightKind).Value("Global", LightKind::Global).Value("Point", LightKind::Point);
+REGISTER_ENUM(LightKind).All();
 REGISTER_TYPE(Light)
     .Field("kind", &Light::kind)
     .Field("color", &Light::color)

@@ -98,7 +98,7 @@ void LineRenderer::Draw(DrawSink& sink) {
     sink.AddTriangles(state, vertices_, indices_);
 }
 
-REGISTER_ENUM(LineTexture).Value("Stretch", LineTexture::Stretch).Value("Tile", LineTexture::Tile);
+REGISTER_ENUM(LineTexture).All();
 REGISTER_TYPE(LineRenderer)
     .Base<Renderer>()
     .Property("points", &LineRenderer::Points, &LineRenderer::SetPoints)

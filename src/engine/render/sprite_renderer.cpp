@@ -222,17 +222,9 @@ void SpriteRenderer::Draw(DrawSink& sink) {
     }
 }
 
-REGISTER_ENUM(SpriteDrawMode)
-    .Value("Simple", SpriteDrawMode::Simple)
-    .Value("Sliced", SpriteDrawMode::Sliced)
-    .Value("Tiled", SpriteDrawMode::Tiled);
-REGISTER_ENUM(SpriteMaskInteraction)
-    .Value("None", SpriteMaskInteraction::None)
-    .Value("VisibleInsideMask", SpriteMaskInteraction::VisibleInsideMask)
-    .Value("VisibleOutsideMask", SpriteMaskInteraction::VisibleOutsideMask);
-REGISTER_ENUM(SpriteSortPoint)
-    .Value("Center", SpriteSortPoint::Center)
-    .Value("Pivot", SpriteSortPoint::Pivot);
+REGISTER_ENUM(SpriteDrawMode).All();
+REGISTER_ENUM(SpriteMaskInteraction).All();
+REGISTER_ENUM(SpriteSortPoint).All();
 REGISTER_TYPE(SpriteRenderer)
     .Base<Renderer>()
     .Property("sprite", &SpriteRenderer::Sprite, &SpriteRenderer::SetSprite)

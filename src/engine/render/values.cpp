@@ -69,14 +69,8 @@ JsonValue ValueTrait<ParticleColor>::Write(const ParticleColor& value) {
     return json;
 }
 
-REGISTER_ENUM(ParticleShape)
-    .Value("Point", ParticleShape::Point)
-    .Value("Circle", ParticleShape::Circle)
-    .Value("Cone", ParticleShape::Cone)
-    .Value("Box", ParticleShape::Box);
-REGISTER_ENUM(ParticleSheetMode)
-    .Value("OverLife", ParticleSheetMode::OverLife)
-    .Value("BySeed", ParticleSheetMode::BySeed);
+REGISTER_ENUM(ParticleShape).All();
+REGISTER_ENUM(ParticleSheetMode).All();
 REGISTER_TYPE(ParticleBurst)
     .Field("time", &ParticleBurst::time)
     .Field("minCount", &ParticleBurst::minCount)

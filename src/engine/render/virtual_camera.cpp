@@ -154,12 +154,7 @@ void CameraBrain::Show(const View& view) {
     Get<Camera>().halfHeight = view.halfHeight;
 }
 
-REGISTER_ENUM(BlendEase)
-    .Value("Cut", BlendEase::Cut)
-    .Value("EaseInOut", BlendEase::EaseInOut)
-    .Value("EaseIn", BlendEase::EaseIn)
-    .Value("EaseOut", BlendEase::EaseOut)
-    .Value("Linear", BlendEase::Linear);
+REGISTER_ENUM(BlendEase).All();
 REGISTER_TYPE(CameraBlend).Field("seconds", &CameraBlend::seconds).Field("ease", &CameraBlend::ease);
 REGISTER_TYPE(Confiner)
     .Field("polygon", &Confiner::polygon)

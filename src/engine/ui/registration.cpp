@@ -40,10 +40,7 @@ void Set(CanvasScaler& scaler, Value value) {
 
 // ---- canvases
 
-REGISTER_ENUM(CanvasMode)
-    .Value("Overlay", CanvasMode::Overlay)
-    .Value("Camera", CanvasMode::Camera)
-    .Value("World", CanvasMode::World);
+REGISTER_ENUM(CanvasMode).All();
 REGISTER_TYPE(Canvas)
     .Property("mode", &Canvas::Mode, &Canvas::SetMode)
     .Property("camera", &Canvas::Camera, &Canvas::SetCamera)
@@ -53,20 +50,9 @@ REGISTER_TYPE(Canvas)
     .Property("overridesSorting", &Canvas::OverridesSorting, &Canvas::SetOverridesSorting)
     .Property("isPixelPerfect", &Canvas::IsPixelPerfect, &Canvas::SetPixelPerfect);
 
-REGISTER_ENUM(ScaleMode)
-    .Value("ConstantPixelSize", ScaleMode::ConstantPixelSize)
-    .Value("ScaleWithScreen", ScaleMode::ScaleWithScreen)
-    .Value("ConstantPhysicalSize", ScaleMode::ConstantPhysicalSize);
-REGISTER_ENUM(ScreenMatch)
-    .Value("MatchWidthOrHeight", ScreenMatch::MatchWidthOrHeight)
-    .Value("Expand", ScreenMatch::Expand)
-    .Value("Shrink", ScreenMatch::Shrink);
-REGISTER_ENUM(PhysicalUnit)
-    .Value("Centimeters", PhysicalUnit::Centimeters)
-    .Value("Millimeters", PhysicalUnit::Millimeters)
-    .Value("Inches", PhysicalUnit::Inches)
-    .Value("Points", PhysicalUnit::Points)
-    .Value("Picas", PhysicalUnit::Picas);
+REGISTER_ENUM(ScaleMode).All();
+REGISTER_ENUM(ScreenMatch).All();
+REGISTER_ENUM(PhysicalUnit).All();
 REGISTER_TYPE(CanvasScaler)
     .Property(SCALER_VALUE(mode))
     .Property(SCALER_VALUE(referencePixelsPerUnit))
@@ -98,15 +84,8 @@ REGISTER_TYPE(Graphic)
     .Operation("SetAlpha", &Graphic::SetAlpha);
 MAY_STAY_EMPTY(Graphic, "material");
 
-REGISTER_ENUM(ImageKind)
-    .Value("Simple", ImageKind::Simple)
-    .Value("Sliced", ImageKind::Sliced)
-    .Value("Tiled", ImageKind::Tiled)
-    .Value("Filled", ImageKind::Filled);
-REGISTER_ENUM(FillMethod)
-    .Value("Horizontal", FillMethod::Horizontal)
-    .Value("Vertical", FillMethod::Vertical)
-    .Value("Radial", FillMethod::Radial);
+REGISTER_ENUM(ImageKind).All();
+REGISTER_ENUM(FillMethod).All();
 REGISTER_TYPE(Image)
     .Base<Graphic>()
     .Property("sprite", &Image::Sprite, &Image::SetSprite)
@@ -138,17 +117,8 @@ REGISTER_TYPE(ImageMask).Property("showsImage", &ImageMask::ShowsImage, &ImageMa
 
 // ---- layouts
 
-REGISTER_ENUM(LayoutAxis).Value("Horizontal", LayoutAxis::Horizontal).Value("Vertical", LayoutAxis::Vertical);
-REGISTER_ENUM(LayoutAlignment)
-    .Value("UpperLeft", LayoutAlignment::UpperLeft)
-    .Value("UpperCenter", LayoutAlignment::UpperCenter)
-    .Value("UpperRight", LayoutAlignment::UpperRight)
-    .Value("MiddleLeft", LayoutAlignment::MiddleLeft)
-    .Value("MiddleCenter", LayoutAlignment::MiddleCenter)
-    .Value("MiddleRight", LayoutAlignment::MiddleRight)
-    .Value("LowerLeft", LayoutAlignment::LowerLeft)
-    .Value("LowerCenter", LayoutAlignment::LowerCenter)
-    .Value("LowerRight", LayoutAlignment::LowerRight);
+REGISTER_ENUM(LayoutAxis).All();
+REGISTER_ENUM(LayoutAlignment).All();
 REGISTER_TYPE(LayoutPadding)
     .Field("left", &LayoutPadding::left)
     .Field("right", &LayoutPadding::right)
@@ -181,15 +151,8 @@ REGISTER_TYPE(LineLayout)
 REGISTER_TYPE(HorizontalLayout).Base<LineLayout>();
 REGISTER_TYPE(VerticalLayout).Base<LineLayout>();
 
-REGISTER_ENUM(GridConstraint)
-    .Value("Flexible", GridConstraint::Flexible)
-    .Value("FixedColumnCount", GridConstraint::FixedColumnCount)
-    .Value("FixedRowCount", GridConstraint::FixedRowCount);
-REGISTER_ENUM(GridCorner)
-    .Value("UpperLeft", GridCorner::UpperLeft)
-    .Value("UpperRight", GridCorner::UpperRight)
-    .Value("LowerLeft", GridCorner::LowerLeft)
-    .Value("LowerRight", GridCorner::LowerRight);
+REGISTER_ENUM(GridConstraint).All();
+REGISTER_ENUM(GridCorner).All();
 REGISTER_TYPE(GridLayout)
     .Base<LayoutGroup>()
     .Property("cellSize", &GridLayout::CellSize, &GridLayout::SetCellSize)
@@ -199,10 +162,7 @@ REGISTER_TYPE(GridLayout)
     .Property("startCorner", &GridLayout::StartCorner, &GridLayout::SetStartCorner)
     .Property("startAxis", &GridLayout::StartAxis, &GridLayout::SetStartAxis);
 
-REGISTER_ENUM(FitMode)
-    .Value("Unconstrained", FitMode::Unconstrained)
-    .Value("MinSize", FitMode::MinSize)
-    .Value("PreferredSize", FitMode::PreferredSize);
+REGISTER_ENUM(FitMode).All();
 REGISTER_TYPE(SizeFitter)
     .Property("horizontalFit", &SizeFitter::HorizontalFit, &SizeFitter::SetHorizontalFit)
     .Property("verticalFit", &SizeFitter::VerticalFit, &SizeFitter::SetVerticalFit);

@@ -13,37 +13,13 @@
 
 namespace game {
 
-REGISTER_ENUM(LightColliderShapeType)
-    .Value("Circle", LightColliderShapeType::Circle)
-    .Value("Box", LightColliderShapeType::Box);
-REGISTER_ENUM(BulletKind)
-    .Value("Projectile", BulletKind::Projectile)
-    .Value("Area", BulletKind::Area)
-    .Value("Hitscan", BulletKind::Hitscan);
-REGISTER_ENUM(BulletRenderKind)
-    .Value("None", BulletRenderKind::None)
-    .Value("Sprite", BulletRenderKind::Sprite)
-    .Value("Beam", BulletRenderKind::Beam)
-    .Value("Quad", BulletRenderKind::Quad);
-REGISTER_ENUM(BulletEffectPositionMode)
-    .Value("BulletPosition", BulletEffectPositionMode::BulletPosition)
-    .Value("HitPoint", BulletEffectPositionMode::HitPoint)
-    .Value("TargetCenter", BulletEffectPositionMode::TargetCenter)
-    .Value("AreaCenter", BulletEffectPositionMode::AreaCenter);
-REGISTER_ENUM(BulletEffectRotationMode)
-    .Value("ObjectTemplateRotation", BulletEffectRotationMode::ObjectTemplateRotation)
-    .Value("BulletDirection", BulletEffectRotationMode::BulletDirection)
-    .Value("RandomZ", BulletEffectRotationMode::RandomZ)
-    .Value("CustomZ", BulletEffectRotationMode::CustomZ);
-REGISTER_ENUM(BulletEffectScaleMode)
-    .Value("ObjectTemplateScale", BulletEffectScaleMode::ObjectTemplateScale)
-    .Value("BulletRootScale", BulletEffectScaleMode::BulletRootScale)
-    .Value("AreaRadius", BulletEffectScaleMode::AreaRadius)
-    .Value("CustomMultiplier", BulletEffectScaleMode::CustomMultiplier);
-REGISTER_ENUM(BulletBlackholeEffectKind)
-    .Value("None", BulletBlackholeEffectKind::None)
-    .Value("SingleBlackhole", BulletBlackholeEffectKind::SingleBlackhole)
-    .Value("StaticBlackhole", BulletBlackholeEffectKind::StaticBlackhole);
+REGISTER_ENUM(LightColliderShapeType).All();
+REGISTER_ENUM(BulletKind).All();
+REGISTER_ENUM(BulletRenderKind).All();
+REGISTER_ENUM(BulletEffectPositionMode).All();
+REGISTER_ENUM(BulletEffectRotationMode).All();
+REGISTER_ENUM(BulletEffectScaleMode).All();
+REGISTER_ENUM(BulletBlackholeEffectKind).All();
 REGISTER_TYPE(BulletVisualEffectConfig)
     .Field("Enabled", &BulletVisualEffectConfig::Enabled)
     .Field("ObjectTemplate", &BulletVisualEffectConfig::ObjectTemplate)

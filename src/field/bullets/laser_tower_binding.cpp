@@ -28,21 +28,7 @@
 
 namespace game {
 
-REGISTER_ENUM(LaserTowerKind)
-    .Value("LaserGun", LaserTowerKind::LaserGun)
-    .Value("PhotonRifle", LaserTowerKind::PhotonRifle)
-    .Value("RefractLaser", LaserTowerKind::RefractLaser)
-    .Value("SolarFlare", LaserTowerKind::SolarFlare)
-    .Value("VeskBeam", LaserTowerKind::VeskBeam)
-    .Value("DiscoBall", LaserTowerKind::DiscoBall)
-    .Value("DazzleSphere", LaserTowerKind::DazzleSphere)
-    .Value("ElysianMirage", LaserTowerKind::ElysianMirage)
-    .Value("VerdantRay", LaserTowerKind::VerdantRay)
-    .Value("BlastRefractor", LaserTowerKind::BlastRefractor)
-    .Value("ArcPrism", LaserTowerKind::ArcPrism)
-    .Value("GoldlineBeam", LaserTowerKind::GoldlineBeam)
-    .Value("PrismAegis", LaserTowerKind::PrismAegis)
-    .Value("ToxicPiercer", LaserTowerKind::ToxicPiercer);
+REGISTER_ENUM(LaserTowerKind).All();
 
 namespace {
 

@@ -13,12 +13,7 @@
 
 namespace game {
 
-REGISTER_ENUM(DetectionSortingMode)
-    .Value("none", DetectionSortingMode::none)
-    .Value("Queue", DetectionSortingMode::Queue)
-    .Value("ByDistanceFromThis", DetectionSortingMode::ByDistanceFromThis)
-    .Value("ByDistanceFromBasement", DetectionSortingMode::ByDistanceFromBasement)
-    .Value("SpecifiedID", DetectionSortingMode::SpecifiedID);
+REGISTER_ENUM(DetectionSortingMode).All();
 
 REGISTER_TYPE(DetectTargetCompBase)
     .Field("searchInterval", &DetectTargetCompBase::searchInterval)

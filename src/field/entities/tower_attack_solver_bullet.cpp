@@ -28,9 +28,7 @@
 
 namespace game {
 
-REGISTER_ENUM(EMutilBulletSpawnArrange)
-    .Value("split", EMutilBulletSpawnArrange::split)
-    .Value("aline", EMutilBulletSpawnArrange::aline);
+REGISTER_ENUM(EMutilBulletSpawnArrange).All();
 
 REGISTER_TYPE(TowerAttackSolver_Bullet)
     .Base<TowerAttackSolverBase>()

@@ -7,14 +7,7 @@
 
 namespace game {
 
-REGISTER_ENUM(GridUnitType)
-    .Value("None", GridUnitType::None)
-    .Value("Path", GridUnitType::Path)
-    .Value("Tower", GridUnitType::Tower)
-    .Value("Prop", GridUnitType::Prop)
-    .Value("Basement", GridUnitType::Basement)
-    .Value("UnlockChunk", GridUnitType::UnlockChunk)
-    .Value("Obstacle", GridUnitType::Obstacle);
+REGISTER_ENUM(GridUnitType).All();
 REGISTER_TYPE(GridTile)
     .Field("gridUnitProperty", &GridTile::gridUnitProperty)
     .Field("placeMark", &GridTile::placeMark)

@@ -18,9 +18,7 @@
 
 namespace game {
 
-REGISTER_ENUM(MapAtmosphere::EnvironmentKind)
-    .Value("Desert", MapAtmosphere::EnvironmentKind::Desert)
-    .Value("Crystal", MapAtmosphere::EnvironmentKind::Crystal);
+REGISTER_ENUM(MapAtmosphere::EnvironmentKind).All();
 REGISTER_TYPE(CrystalGlowSource)
     .Field("glowColor", &CrystalGlowSource::glowColor)
     .Field("glowRadius", &CrystalGlowSource::glowRadius)

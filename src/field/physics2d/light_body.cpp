@@ -34,10 +34,7 @@ void PrefetchBodies(const LightBodyRuntimeWorld& world, std::int32_t first) {
 
 }  // namespace
 
-REGISTER_ENUM(LightBodyType)
-    .Value("Dynamic", LightBodyType::Dynamic)
-    .Value("Kinematic", LightBodyType::Kinematic)
-    .Value("Static", LightBodyType::Static);
+REGISTER_ENUM(LightBodyType).All();
 REGISTER_TYPE(LightBody2D)
     .Property("attachedCollider", &LightBody2D::AttachedCollider, &LightBody2D::SetAttachedCollider)
     .Property("attachedCompositeCollider", &LightBody2D::AttachedCompositeCollider,

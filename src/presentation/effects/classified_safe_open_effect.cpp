@@ -18,12 +18,7 @@ namespace game {
 using Tier = ClassifiedSafeEffectTier;
 using Config = ClassifiedSafeOpenEffectConfig;
 
-REGISTER_ENUM(ClassifiedSafeEffectTier)
-    .Value("None", Tier::None)
-    .Value("Rank2", Tier::Rank2)
-    .Value("Rank3", Tier::Rank3)
-    .Value("Rank4", Tier::Rank4)
-    .Value("Rank5", Tier::Rank5);
+REGISTER_ENUM(ClassifiedSafeEffectTier).All();
 
 namespace {
 

@@ -22,20 +22,7 @@ namespace game {
 
 using Type = EFloatingTextType;
 
-REGISTER_ENUM(EFloatingTextType)
-    .Value("EnemyNormalHurt", Type::EnemyNormalHurt)
-    .Value("EnemyNormalCriHurt", Type::EnemyNormalCriHurt)
-    .Value("EnemyFireHurt", Type::EnemyFireHurt)
-    .Value("EnemyPoisonHurt", Type::EnemyPoisonHurt)
-    .Value("EnemyIceHurt", Type::EnemyIceHurt)
-    .Value("EnemyExcetuted", Type::EnemyExcetuted)
-    .Value("TowerHurt", Type::TowerHurt)
-    .Value("ObstacleHurt", Type::ObstacleHurt)
-    .Value("UnitRecovery", Type::UnitRecovery)
-    .Value("StatBuffChanged", Type::StatBuffChanged)
-    .Value("StatDebuffChanged", Type::StatDebuffChanged)
-    .Value("ManaGain", Type::ManaGain)
-    .Value("EnemyManaHurt", Type::EnemyManaHurt);
+REGISTER_ENUM(EFloatingTextType).All();
 REGISTER_TYPE(FloatingTextConfig)
     .Field("LifeTime", &FloatingTextConfig::LifeTime)
     .Field("ScaleRange", &FloatingTextConfig::ScaleRange)

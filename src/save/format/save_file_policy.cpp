@@ -10,16 +10,7 @@
 
 namespace game {
 
-REGISTER_ENUM(SaveReadResult)
-    .Value("Success", SaveReadResult::Success)
-    .Value("Missing", SaveReadResult::Missing)
-    .Value("SettlementRequired", SaveReadResult::SettlementRequired)
-    .Value("TagMismatch", SaveReadResult::TagMismatch)
-    .Value("FutureVersion", SaveReadResult::FutureVersion)
-    .Value("Corrupt", SaveReadResult::Corrupt)
-    .Value("ContentNotReady", SaveReadResult::ContentNotReady)
-    .Value("ProfileMismatch", SaveReadResult::ProfileMismatch)
-    .Value("ReadFailed", SaveReadResult::ReadFailed);
+REGISTER_ENUM(SaveReadResult).All();
 REGISTER_TYPE(SaveHeader)
     .Field("schemaVersion", &SaveHeader::schemaVersion)
     .Field("releaseVersion", &SaveHeader::releaseVersion)

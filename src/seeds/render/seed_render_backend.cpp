@@ -8,10 +8,7 @@
 
 namespace game {
 
-REGISTER_ENUM(SeedRenderBackendMode)
-    .Value("Legacy", SeedRenderBackendMode::Legacy)
-    .Value("EventDrivenDormantChunk", SeedRenderBackendMode::EventDrivenDormantChunk)
-    .Value("EventDrivenSlotChunk", SeedRenderBackendMode::EventDrivenSlotChunk);
+REGISTER_ENUM(SeedRenderBackendMode).All();
 
 std::unique_ptr<SeedRenderBackend> SeedRenderBackend::Create(SeedRenderBackendMode mode,
                                                              const SeedSpriteRegistry& sprites,

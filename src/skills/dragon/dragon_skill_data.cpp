@@ -10,17 +10,8 @@
 
 namespace game {
 
-REGISTER_ENUM(DragonSkillActivationMode)
-    .Value("Active", DragonSkillActivationMode::Active)
-    .Value("Passive", DragonSkillActivationMode::Passive);
-
-REGISTER_ENUM(DragonSkillKind)
-    .Value("GambleWheel", DragonSkillKind::GambleWheel)
-    .Value("Dragonforge", DragonSkillKind::Dragonforge)
-    .Value("GreatHaul", DragonSkillKind::GreatHaul)
-    .Value("HandOfCreation", DragonSkillKind::HandOfCreation)
-    .Value("Stonewall", DragonSkillKind::Stonewall)
-    .Value("Chronoreverse", DragonSkillKind::Chronoreverse);
+REGISTER_ENUM(DragonSkillActivationMode).All();
+REGISTER_ENUM(DragonSkillKind).All();
 
 REGISTER_TYPE(DragonSkillDataSO)
     .Field("id", &DragonSkillDataSO::id)

@@ -4,12 +4,8 @@
 
 namespace game {
 
-REGISTER_ENUM(LootChestType).Value("Skill", LootChestType::Skill).Value("Token", LootChestType::Token);
-REGISTER_ENUM(LootChestSource)
-    .Value("DefaultSkill", LootChestSource::DefaultSkill)
-    .Value("DogeExtra", LootChestSource::DogeExtra)
-    .Value("DefaultToken", LootChestSource::DefaultToken)
-    .Value("FixedOptions", LootChestSource::FixedOptions);
+REGISTER_ENUM(LootChestType).All();
+REGISTER_ENUM(LootChestSource).All();
 REGISTER_TYPE(LootChestSeedContext)
     .Field("RunSeed", &LootChestSeedContext::RunSeed)
     .Field("Round", &LootChestSeedContext::Round)

@@ -8,25 +8,7 @@
 
 namespace game {
 
-REGISTER_ENUM(DialogueType)
-    .Value("Shop", DialogueType::Shop)
-    .Value("Night", DialogueType::Night)
-    .Value("Combat", DialogueType::Combat)
-    .Value("Combat_Weapon", DialogueType::Combat_Weapon)
-    .Value("Win", DialogueType::Win)
-    .Value("Combination", DialogueType::Combination)
-    .Value("Crisis_LongLong", DialogueType::Crisis_LongLong)
-    .Value("Crisis_Princess", DialogueType::Crisis_Princess)
-    .Value("Clutch_Win", DialogueType::Clutch_Win)
-    .Value("FirstAid", DialogueType::FirstAid)
-    .Value("GuguGaga", DialogueType::GuguGaga)
-    .Value("Camp_WeaponGuide", DialogueType::Camp_WeaponGuide)
-    .Value("Camp_ItemUnlock_01", DialogueType::Camp_ItemUnlock_01)
-    .Value("Camp_ItemUnlock_02", DialogueType::Camp_ItemUnlock_02)
-    .Value("Camp_ItemUnlock_03", DialogueType::Camp_ItemUnlock_03)
-    .Value("Camp_ItemUnlock_04", DialogueType::Camp_ItemUnlock_04)
-    .Value("Camp_TeleportGuide", DialogueType::Camp_TeleportGuide)
-    .Value("ActiveSkill_Reminder", DialogueType::ActiveSkill_Reminder);
+REGISTER_ENUM(DialogueType).All();
 
 namespace {
 

@@ -20,34 +20,11 @@ namespace game {
 
 using Module = TutorialModuleBase;
 
-REGISTER_ENUM(ModulePositionMode)
-    .Value("TransformBased", ModulePositionMode::TransformBased)
-    .Value("Manual", ModulePositionMode::Manual);
-REGISTER_ENUM(TargetSpaceType)
-    .Value("CanvasSpace", TargetSpaceType::CanvasSpace)
-    .Value("WorldSpace", TargetSpaceType::WorldSpace);
-REGISTER_ENUM(ModuleSizeType)
-    .Value("Auto", ModuleSizeType::Auto)
-    .Value("CustomSize", ModuleSizeType::CustomSize);
-REGISTER_ENUM(PlacementType)
-    .Value("Center", PlacementType::Center)
-    .Value("Top", PlacementType::Top)
-    .Value("Bottom", PlacementType::Bottom)
-    .Value("Left", PlacementType::Left)
-    .Value("Right", PlacementType::Right)
-    .Value("TopLeft", PlacementType::TopLeft)
-    .Value("TopRight", PlacementType::TopRight)
-    .Value("BottomLeft", PlacementType::BottomLeft)
-    .Value("BottomRight", PlacementType::BottomRight);
-REGISTER_ENUM(ArrowDirection)
-    .Value("Up", ArrowDirection::Up)
-    .Value("Down", ArrowDirection::Down)
-    .Value("Left", ArrowDirection::Left)
-    .Value("Right", ArrowDirection::Right)
-    .Value("TopLeft", ArrowDirection::TopLeft)
-    .Value("TopRight", ArrowDirection::TopRight)
-    .Value("BottomLeft", ArrowDirection::BottomLeft)
-    .Value("BottomRight", ArrowDirection::BottomRight);
+REGISTER_ENUM(ModulePositionMode).All();
+REGISTER_ENUM(TargetSpaceType).All();
+REGISTER_ENUM(ModuleSizeType).All();
+REGISTER_ENUM(PlacementType).All();
+REGISTER_ENUM(ArrowDirection).All();
 REGISTER_TYPE(TutorialModuleBase)
     .Base<ITutorialModule>()
     .Field("targetCanvas", &Module::targetCanvas)

@@ -53,10 +53,7 @@ REGISTER_TYPE(HoverCombineRecipeItemUI)
     .Field("normalIconColor", &HoverCombineRecipeItemUI::normalIconColor)
     .Field("uiCellSize", &HoverCombineRecipeItemUI::uiCellSize)
     .Field("itemVerticalPadding", &HoverCombineRecipeItemUI::itemVerticalPadding);
-REGISTER_ENUM(HoverCombineRecipeSlotType)
-    .Value("LeftSource", HoverCombineRecipeSlotType::LeftSource)
-    .Value("RightSource", HoverCombineRecipeSlotType::RightSource)
-    .Value("Target", HoverCombineRecipeSlotType::Target);
+REGISTER_ENUM(HoverCombineRecipeSlotType).All();
 REGISTER_TYPE(HoverCombineRecipeTooltipSlot)
     .Field("slotType", &HoverCombineRecipeTooltipSlot::slotType)
     .Field("hoverScale", &HoverCombineRecipeTooltipSlot::hoverScale);

@@ -18,10 +18,7 @@ namespace game {
 
 Event<> SettlementRankDisplay::OnGoldTrophyLanded;
 
-REGISTER_ENUM(SettlementConfig::RankType)
-    .Value("Gold", SettlementConfig::RankType::Gold)
-    .Value("Silver", SettlementConfig::RankType::Silver)
-    .Value("Bronze", SettlementConfig::RankType::Bronze);
+REGISTER_ENUM(SettlementConfig::RankType).All();
 REGISTER_TYPE(SettlementConfig::RankConfig)
     .Field("RankLevelSprite", &SettlementConfig::RankConfig::RankLevelSprite)
     .Field("RankPlatformSprite", &SettlementConfig::RankConfig::RankPlatformSprite)

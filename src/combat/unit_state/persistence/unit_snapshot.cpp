@@ -5,31 +5,14 @@
 namespace game {
 
 // The names and their order are the file format.
-REGISTER_ENUM(GameplayModifierValueKind)
-    .Value("Undefined", GameplayModifierValueKind::Undefined)
-    .Value("Integer", GameplayModifierValueKind::Integer)
-    .Value("Float", GameplayModifierValueKind::Float)
-    .Value("Ratio", GameplayModifierValueKind::Ratio);
-REGISTER_ENUM(AttributeModifierOperation)
-    .Value("FlatAdd", AttributeModifierOperation::FlatAdd)
-    .Value("PercentAdd", AttributeModifierOperation::PercentAdd)
-    .Value("Multiply", AttributeModifierOperation::Multiply)
-    .Value("ClampMinimum", AttributeModifierOperation::ClampMinimum)
-    .Value("ClampMaximum", AttributeModifierOperation::ClampMaximum)
-    .Value("Override", AttributeModifierOperation::Override)
-    .Value("BaseValueAdd", AttributeModifierOperation::BaseValueAdd)
-    .Value("BasePercentAdd", AttributeModifierOperation::BasePercentAdd)
-    .Value("TotalPercentAdd", AttributeModifierOperation::TotalPercentAdd);
+REGISTER_ENUM(GameplayModifierValueKind).All();
+REGISTER_ENUM(AttributeModifierOperation).All();
 REGISTER_ENUM(AttributeSourceScope)
     .Flags()
     .Value("Stored", AttributeSourceScope::Stored)
     .Value("Field", AttributeSourceScope::Field)
     .Value("Combat", AttributeSourceScope::Combat);
-REGISTER_ENUM(AttributeSourceSavePolicy)
-    .Value("None", AttributeSourceSavePolicy::None)
-    .Value("Unit", AttributeSourceSavePolicy::Unit)
-    .Value("Run", AttributeSourceSavePolicy::Run)
-    .Value("Definition", AttributeSourceSavePolicy::Definition);
+REGISTER_ENUM(AttributeSourceSavePolicy).All();
 REGISTER_ENUM(UnitContext).Value("Stored", UnitContext::Stored).Value("Field", UnitContext::Field);
 REGISTER_ENUM(UnitProgressKind)
     .Value("PhoenixAshRevivalUsed", UnitProgressKind::PhoenixAshRevivalUsed)

@@ -11,17 +11,8 @@
 namespace engine {
 namespace {
 
-REGISTER_ENUM(HorizontalAlign)
-    .Value("Left", HorizontalAlign::Left)
-    .Value("Center", HorizontalAlign::Center)
-    .Value("Right", HorizontalAlign::Right)
-    .Value("Justified", HorizontalAlign::Justified)
-    .Value("Geometry", HorizontalAlign::Geometry);
-REGISTER_ENUM(VerticalAlign)
-    .Value("Top", VerticalAlign::Top)
-    .Value("Middle", VerticalAlign::Middle)
-    .Value("Bottom", VerticalAlign::Bottom)
-    .Value("Geometry", VerticalAlign::Geometry);
+REGISTER_ENUM(HorizontalAlign).All();
+REGISTER_ENUM(VerticalAlign).All();
 REGISTER_TYPE(Label)
     .Base<Graphic>()
     .Property("text", &Label::Text, &Label::SetText)

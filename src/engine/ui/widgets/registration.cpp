@@ -17,16 +17,8 @@
 
 namespace engine {
 
-REGISTER_ENUM(LookTransition)
-    .Value("None", LookTransition::None)
-    .Value("Tint", LookTransition::Tint)
-    .Value("SpriteSwap", LookTransition::SpriteSwap);
-REGISTER_ENUM(KeyNavigation)
-    .Value("None", KeyNavigation::None)
-    .Value("Horizontal", KeyNavigation::Horizontal)
-    .Value("Vertical", KeyNavigation::Vertical)
-    .Value("Automatic", KeyNavigation::Automatic)
-    .Value("Explicit", KeyNavigation::Explicit);
+REGISTER_ENUM(LookTransition).All();
+REGISTER_ENUM(KeyNavigation).All();
 REGISTER_TYPE(LookTints)
     .Field("normal", &LookTints::normal)
     .Field("highlighted", &LookTints::highlighted)
@@ -63,11 +55,7 @@ REGISTER_TYPE(Toggle)
     .Field("valueChanged", &Toggle::valueChanged)
     .Operation("SetOn", &Toggle::SetOn);
 
-REGISTER_ENUM(SlideDirection)
-    .Value("LeftToRight", SlideDirection::LeftToRight)
-    .Value("RightToLeft", SlideDirection::RightToLeft)
-    .Value("BottomToTop", SlideDirection::BottomToTop)
-    .Value("TopToBottom", SlideDirection::TopToBottom);
+REGISTER_ENUM(SlideDirection).All();
 REGISTER_TYPE(Slider)
     .Base<Selectable>()
     .Property("direction", &Slider::Direction, &Slider::SetDirection)
@@ -88,14 +76,8 @@ REGISTER_TYPE(Scrollbar)
     .Property("handle", &Scrollbar::Handle, &Scrollbar::SetHandle)
     .Field("valueChanged", &Scrollbar::valueChanged);
 
-REGISTER_ENUM(ScrollMovement)
-    .Value("Unrestricted", ScrollMovement::Unrestricted)
-    .Value("Elastic", ScrollMovement::Elastic)
-    .Value("Clamped", ScrollMovement::Clamped);
-REGISTER_ENUM(ScrollbarVisibility)
-    .Value("Permanent", ScrollbarVisibility::Permanent)
-    .Value("AutoHide", ScrollbarVisibility::AutoHide)
-    .Value("AutoHideAndExpand", ScrollbarVisibility::AutoHideAndExpand);
+REGISTER_ENUM(ScrollMovement).All();
+REGISTER_ENUM(ScrollbarVisibility).All();
 REGISTER_TYPE(ScrollView)
     .Field("isHorizontal", &ScrollView::isHorizontal)
     .Field("isVertical", &ScrollView::isVertical)

@@ -6,25 +6,8 @@
 
 namespace game {
 
-REGISTER_ENUM(EKeySlot).Value("Primary", EKeySlot::Primary).Value("Secondary", EKeySlot::Secondary);
-REGISTER_ENUM(EKeyBoardType)
-    .Value("Drag", EKeyBoardType::Drag)
-    .Value("RotateItemClockwise", EKeyBoardType::RotateItemClockwise)
-    .Value("RotateItemCounterClockwise", EKeyBoardType::RotateItemCounterClockwise)
-    .Value("Refresh", EKeyBoardType::Refresh)
-    .Value("Sell", EKeyBoardType::Sell)
-    .Value("Up", EKeyBoardType::Up)
-    .Value("Down", EKeyBoardType::Down)
-    .Value("Left", EKeyBoardType::Left)
-    .Value("Right", EKeyBoardType::Right)
-    .Value("ActiveSkill", EKeyBoardType::ActiveSkill)
-    .Value("Start", EKeyBoardType::Start)
-    .Value("HandBook", EKeyBoardType::HandBook)
-    .Value("Escape", EKeyBoardType::Escape)
-    .Value("TooltipToggle", EKeyBoardType::TooltipToggle)
-    .Value("HoverCombineRecipe", EKeyBoardType::HoverCombineRecipe)
-    .Value("DragonSkill", EKeyBoardType::DragonSkill)
-    .Value("Interact", EKeyBoardType::Interact);
+REGISTER_ENUM(EKeySlot).All();
+REGISTER_ENUM(EKeyBoardType).All();
 
 using Bindings = OrderedMap<EKeyBoardType, std::int32_t>;
 

@@ -14,9 +14,7 @@ namespace game {
 
 using Spawner = LightPhysicsBatchedBenchmarkSpawner;
 
-REGISTER_ENUM(LightPhysicsBatchedBenchmarkSpawner::BenchmarkBackend)
-    .Value("LightPhysicsClassic", Spawner::BenchmarkBackend::LightPhysicsClassic)
-    .Value("LightPhysicsBatched", Spawner::BenchmarkBackend::LightPhysicsBatched);
+REGISTER_ENUM(LightPhysicsBatchedBenchmarkSpawner::BenchmarkBackend).All();
 REGISTER_TYPE(LightPhysicsBatchedBenchmarkSpawner)
     .Field("backend", &Spawner::backend)
     .Field("spawnCount", &Spawner::spawnCount)

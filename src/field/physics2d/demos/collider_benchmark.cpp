@@ -79,21 +79,11 @@ void PlaceActor(Transform& transform, Body* engineBody, const Motion& motion) {
 
 }  // namespace
 
-REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkBackend)
-    .Value("LightPhysics", Spawner::BenchmarkBackend::LightPhysics)
-    .Value("EngineCollider2D", Spawner::BenchmarkBackend::EngineCollider2D);
-REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkMode)
-    .Value("GameplayTriggerPath", Spawner::BenchmarkMode::GameplayTriggerPath)
-    .Value("OverlapQueryCore", Spawner::BenchmarkMode::OverlapQueryCore);
-REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkPresentationMode)
-    .Value("Visual", Spawner::BenchmarkPresentationMode::Visual)
-    .Value("RealTest", Spawner::BenchmarkPresentationMode::RealTest);
-REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkShape)
-    .Value("Circle", Spawner::BenchmarkShape::Circle)
-    .Value("Box", Spawner::BenchmarkShape::Box);
-REGISTER_ENUM(LightPhysicsBenchmarkSpawner::MovementMode)
-    .Value("None", Spawner::MovementMode::None)
-    .Value("RandomBounce", Spawner::MovementMode::RandomBounce);
+REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkBackend).All();
+REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkMode).All();
+REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkPresentationMode).All();
+REGISTER_ENUM(LightPhysicsBenchmarkSpawner::BenchmarkShape).All();
+REGISTER_ENUM(LightPhysicsBenchmarkSpawner::MovementMode).All();
 REGISTER_TYPE(LightPhysicsBenchmarkRandomMover);
 REGISTER_TYPE(LightPhysicsBenchmarkSpawner)
     .Field("presentationMode", &Spawner::presentationMode)

@@ -26,10 +26,7 @@ std::string TimeText(double ms) {
 
 }  // namespace
 
-REGISTER_ENUM(LightPhysicsDataLayoutBenchmark::BenchmarkLayout)
-    .Value("CompareBoth", Benchmark::BenchmarkLayout::CompareBoth)
-    .Value("AoSOnly", Benchmark::BenchmarkLayout::AoSOnly)
-    .Value("SoAOnly", Benchmark::BenchmarkLayout::SoAOnly);
+REGISTER_ENUM(LightPhysicsDataLayoutBenchmark::BenchmarkLayout).All();
 REGISTER_TYPE(LightPhysicsDataLayoutBenchmark)
     .Field("layout", &Benchmark::layout)
     .Field("runContinuously", &Benchmark::runContinuously)

@@ -14,10 +14,7 @@ constexpr double kSwitchSeconds = 1;
 
 }  // namespace
 
-REGISTER_ENUM(AudioType)
-    .Value("BGM", AudioType::BGM)
-    .Value("SFX", AudioType::SFX)
-    .Value("Voice", AudioType::Voice);
+REGISTER_ENUM(AudioType).All();
 REGISTER_TYPE(AudioData)
     .Field("AudioClipList", &AudioData::AudioClipList)
     .Field("AudioType", &AudioData::AudioType)

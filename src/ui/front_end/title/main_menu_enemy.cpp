@@ -15,9 +15,7 @@ namespace game {
 using Enemy = MainMenuEnemy;
 using State = MainMenuEnemyState;
 
-REGISTER_ENUM(MainMenuEnemyType)
-    .Value("Stationary", MainMenuEnemyType::Stationary)
-    .Value("Patrol", MainMenuEnemyType::Patrol);
+REGISTER_ENUM(MainMenuEnemyType).All();
 REGISTER_TYPE(MainMenuEnemy)
     .Field("bodySpriteRenderer", &Enemy::bodySpriteRenderer)
     .Field("shadowSpriteRenderer", &Enemy::shadowSpriteRenderer)

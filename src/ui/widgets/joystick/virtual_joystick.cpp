@@ -20,7 +20,7 @@
 
 namespace game {
 
-REGISTER_ENUM(JoystickMode).Value("Fixed", JoystickMode::Fixed).Value("Floating", JoystickMode::Floating);
+REGISTER_ENUM(JoystickMode).All();
 REGISTER_TYPE(VirtualJoystick)
     .Field("bg", &VirtualJoystick::bg)
     .Field("handle", &VirtualJoystick::handle)

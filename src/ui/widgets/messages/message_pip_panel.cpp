@@ -13,9 +13,7 @@
 
 namespace game {
 
-REGISTER_ENUM(MessagePipPanel::PlayMode)
-    .Value("Queue", MessagePipPanel::PlayMode::Queue)
-    .Value("Interrupt", MessagePipPanel::PlayMode::Interrupt);
+REGISTER_ENUM(MessagePipPanel::PlayMode).All();
 
 namespace {
 
