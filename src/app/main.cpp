@@ -1,5 +1,7 @@
 #include "app/program.h"
 
+#include "commit.h"
+
 int main(int argc, char** argv) {
-    return game::RunProgram({argv + 1, argv + argc});
+    return game::RunProgram({argv + 1, argv + argc}, {}, kCommit);
 }

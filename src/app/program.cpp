@@ -6,8 +6,10 @@
 #include "core/language/content_variant_localization.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/error.h"
+#include "engine/base/format.h"
 #include "engine/base/log.h"
 #include "engine/base/log_console.h"
+#include "engine/platform/device_facts.h"
 #include "engine/platform/standard_streams.h"
 #include "engine/storage/folder_lock.h"
 #include "engine/storage/persistent_directory.h"
@@ -60,8 +62,9 @@ int Run(const StartOptions& options, std::string_view ownHelp) {
 
 }  // namespace
 
-int RunProgram(std::vector<std::string> words, const OwnOptions& own) {
+int RunProgram(std::vector<std::string> words, const OwnOptions& own, std::string_view commit) {
     engine::OpenStandardStreams();
+    engine::LogInfo(engine::Format("Wyrmhearth {0}, built from {1}", engine::kApplicationVersion, commit));
     StartOptions options;
     try {
         if (own.take) own.take(words);

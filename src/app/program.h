@@ -14,7 +14,8 @@ struct OwnOptions {
     std::string_view help;
 };
 
-// All that main() does with its words. Answers the exit code.
-int RunProgram(std::vector<std::string> words, const OwnOptions& own = {});
+// All that main() does with its words. The log begins with the commit that the program was built from.
+// Answers the exit code.
+int RunProgram(std::vector<std::string> words, const OwnOptions& own = {}, std::string_view commit = {});
 
 }  // namespace game
