@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "combat/content/genes/gene_definition.h"
+#include "combat/content/genes/item_configurations.h"
 #include "combat/content/reader/configuration_snapshot.h"
 #include "combat/session/combat_entity_lifecycle.h"
 #include "combat/statuses/damage_lifecycle_service.h"
@@ -25,7 +26,6 @@
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/modes/difficulty_manager.h"
 #include "skills/new_meta_skill_runtime.h"
-#include "skills/night_market_piggy_growth.h"
 
 namespace game {
 
@@ -35,10 +35,6 @@ Event<GeneBase*> GeneBase::OnRewardChanged;
 Event<GeneBase*> GeneBase::OnAnyHpDamaged;
 
 namespace {
-
-constexpr std::string_view kMortgageContract = "P_MortgageContract";
-constexpr std::string_view kPiggyBank = "P_PiggyBank";
-constexpr std::string_view kRedFruitTree = "P_RedFruitTree";
 
 REGISTER_HOOK(ProcessStage::Reset, "GeneBase", [] {
     GeneBase::OnRewardChanged.Clear();
@@ -78,7 +74,6 @@ void GeneBase::LoadData(EntityDataSO* data, const LoadCallback& /*onLoaded*/) {
     if (!record) throw Error(ErrorKind::InvalidCast, "'" + data->ID + "' is not the record of a gene.");
     attributeDefinition_ = UnitDefinitionFactory::Create(record);
     data_ = record;
-    if (record->ID == kPiggyBank) NightMarketPiggyGrowth::EnsureFor(this);
     CancelArmorEffects();
     EnsureCombatServicesForContentLoad();
     InitializeContentState();
@@ -88,7 +83,6 @@ void GeneBase::LoadData(EntityDataSO* data, const LoadCallback& /*onLoaded*/) {
         difficulty->ApplyShopDebuffsToUnit(*this);
     }
     OnUnitInit.Raise();
-    if (record->ID == kRedFruitTree && Obstacles()) Obstacles()->EnsurePlantSubscriptions();
 }
 
 void GeneBase::InitializeContentState() {
@@ -168,7 +162,8 @@ void GeneBase::Dead() {
 }
 
 bool GeneBase::IsMortgageContract() const {
-    return ContentId() == kMortgageContract;
+    const auto* economy = EconomyChargeConfiguration::Table().TryFindFixed(ContentId());
+    return economy && economy->kind == EconomyGeneKind::MortgageContract;
 }
 
 void GeneBase::RegisterMortgageTarget(LinkTopology* topology) {

@@ -25,9 +25,6 @@ namespace game {
 
 namespace {
 
-constexpr std::string_view kInfraredHub = "P_IRLaser", kBlastHub = "P_BlastLaserHub",
-                           kBogHub = "P_BogLaserHub";
-
 // How near an enemy must come to a laser. Those between guns run inside the guns, so they reach as far as to
 // the skin of whoever stands before one and hacks at it.
 constexpr float kHitRadius = 0.65f, kReachBeforeGuns = 1.05f;
@@ -101,10 +98,10 @@ public:
                             const ToxicAcidPoolRegistry& toxicAcidPools)
         : gene_(&gene),
           rule_(std::move(configuration)),
-          isBog_(rule_.contentId == kBogHub),
+          isBog_(rule_.maximumPools > 0),
           toxicAcidPools_(toxicAcidPools) {
         rule_.interval = std::max(0.01f, rule_.interval);
-        resources_.Prepare(rule_.contentId == kBlastHub);
+        resources_.Prepare(rule_.explosionChance > 0);
     }
 
     void Tick(float deltaSeconds) {
@@ -273,7 +270,8 @@ private:
         hit.damage = damage;
         hit.CriHitDamage = 1;
         hit.sourceID = rule_.contentId;
-        hit.sourceObj = rule_.contentId == kInfraredHub && gene_ ? &gene_->Object() : &from.Tower->Object();
+        const bool isPlain = !isBog_ && !resources_.explosion;
+        hit.sourceObj = isPlain && gene_ ? &gene_->Object() : &from.Tower->Object();
         hit.sourceKind = isBog_ ? DamageSourceKind::Bullet : DamageSourceKind::Seed;
         if (isBog_) {
             hit.sourceTower = from.Tower;
@@ -325,7 +323,7 @@ private:
 };
 
 bool GeneLaserNetworkService::Supports(std::string_view contentId) {
-    return contentId == kInfraredHub || contentId == kBlastHub || contentId == kBogHub;
+    return GeneLaserNetworkConfiguration::Table().TryFindRow(contentId, 0);
 }
 
 void GeneLaserNetworkService::Register(GeneBase* gene, const GeneLaserNetworkConfiguration& configuration) {

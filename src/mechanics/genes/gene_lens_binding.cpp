@@ -20,9 +20,6 @@ namespace game {
 
 namespace {
 
-constexpr std::string_view kGildLens = "P_GildLens";
-constexpr std::string_view kVeskSplitPrism = "P_VeskSplitPrism";
-
 class GeneLensFreezeOnHitRuntimeEffect final : public IBulletRuntimeEffect {
 public:
     explicit GeneLensFreezeOnHitRuntimeEffect(float seconds) : freezeDuration_(seconds) {}
@@ -60,18 +57,17 @@ GeneLensBinding::GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey,
                                  const LensGeneConfiguration& configuration,
                                  std::function<bool()> isSourceUsable)
     : gene_(&gene),
-      contentId_(gene.ContentId()),
       virtualCoinKey_(virtualCoinKey),
       configuration_(configuration),
       isSourceUsable_(std::move(isSourceUsable)) {
-    if (contentId_ == "P_SplitLens" || contentId_ == kVeskSplitPrism)
+    if (configuration.splitCount > 0)
         split_ = &gene.Object().GetOrAdd<SplitLensCollisionRelay>();
-    else if (contentId_ == "P_ShadePlate")
+    else if (configuration.maxBounceCount > 0)
         shade_ = &gene.Object().GetOrAdd<ShadePlateCollisionRelay>();
     else
         focus_ = &gene.Object().GetOrAdd<FocusLensCollisionRelay>();
     if (shade_) shade_->SetEnabled(false);
-    if (contentId_ == kVeskSplitPrism && configuration.frozenDuration > 0)
+    if (configuration.frozenDuration > 0)
         freezeProvider_ = std::make_unique<GeneLensFreezeExtraEffectProvider>(configuration.frozenDuration);
     Refresh();
 }
@@ -107,7 +103,7 @@ void GeneLensBinding::ConfigureRelays() {
     if (shade_)
         shade_->Initialize(configuration_.damageBonusPercent * static_cast<float>(appliedCopies_),
                            MultiplySaturating(configuration_.maxBounceCount, appliedCopies_));
-    if (contentId_ == kGildLens)
+    if (configuration_.virtualCoins > 0)
         VirtualCoinManager::SetSourceValue(virtualCoinKey_,
                                            MultiplySaturating(configuration_.virtualCoins, appliedCopies_),
                                            gene_->Object().InstanceId());
@@ -124,24 +120,24 @@ void GeneLensBinding::ReleaseRelays() {
         split_->Release();
     }
     if (shade_) shade_->SetEnabled(false);
-    if (contentId_ == kGildLens) VirtualCoinManager::Unregister(virtualCoinKey_);
+    if (configuration_.virtualCoins > 0) VirtualCoinManager::Unregister(virtualCoinKey_);
 }
 
 float GeneLensBinding::ResolveDamageBonus() const {
     if (!IsUsable()) return 0;
     float bonus = configuration_.damageBonusPercent;
-    if (contentId_ == "P_KiloweightLens")
+    if (configuration_.weightPerDamageStep > 0)
         bonus = LensDamageRules::FromWeight(configuration_, WeightManager::GetWeight(&gene_->Object()));
-    if (contentId_ == kGildLens)
+    if (configuration_.coinsPerDamageStep > 0)
         bonus = LensDamageRules::FromCoins(configuration_, VirtualCoinManager::EffectiveCoin());
     return bonus * static_cast<float>(EffectCopies());
 }
 
 void GeneLensBinding::OnRuntimeBulletPass(FocusLensCollisionRelay&, BulletRuntime& bullet, Vector2 point) {
     if (!IsUsable()) return;
-    if (contentId_ == "P_BlossomMirror")
+    if (configuration_.seedActivationRadius > 0)
         return ActivateSeeds(point, bullet.Refs.SourceTower.Get(), bullet.Combat.Damage);
-    if (contentId_ != "P_BloodseaPrism") return;
+    if (configuration_.woundStacks <= 0) return;
     ProjectileHitRuleSpec wound;
     wound.Type = ProjectileHitRuleType::WoundOnHit;
     wound.Stacks = MultiplySaturating(configuration_.woundStacks, EffectCopies());

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <string>
 
 #include "combat/content/genes/gene_configurations.h"
 #include "core/prelude.h"
@@ -14,8 +13,8 @@ namespace game {
 class GeneBase;
 class TowerBase;
 
-// What a lens gene does to the shots that pass it. It gives the gene the relay that its kind needs, and keeps
-// that switched on while the gene is usable.
+// What a lens gene does to the shots that pass it. It gives the gene the relay that its numbers ask for, and
+// keeps that switched on while the gene is usable.
 class GeneLensBinding final : public IFocusLensPassThroughHandler {
 public:
     GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey, const LensGeneConfiguration& configuration,
@@ -37,7 +36,6 @@ private:
     void ActivateSeeds(Vector2 point, TowerBase* tower, std::int32_t damage);
 
     Ref<GeneBase> gene_;
-    std::string contentId_;
     std::int32_t virtualCoinKey_;
     LensGeneConfiguration configuration_;
     std::function<bool()> isSourceUsable_;

@@ -7,6 +7,7 @@
 #include "core/logging/game_log.h"
 #include "engine/scene/object.h"
 #include "field/entities/gene_base.h"
+#include "field/obstacles/obstacle_runtime_service.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/genes/economy_charge_service.h"
 #include "mechanics/genes/fixed_asset_service.h"
@@ -23,12 +24,14 @@
 #include "mechanics/towers/sheep_runtime_service.h"
 #include "mechanics/weight/fixed_weight_service.h"
 #include "skills/mechanical_seed_runtime.h"
+#include "skills/night_market_piggy_bank.h"
+#include "skills/night_market_piggy_growth.h"
 
 namespace game {
 
 namespace {
 
-constexpr std::string_view kLanolinVial = "P_LanolinVial";
+constexpr std::string_view kLanolinVial = "P_LanolinVial", kRedFruitTree = "P_RedFruitTree";
 
 bool NeedsCombatRuntime(const GeneRuntimeDefinition& runtime) {
     const GeneDefinition& gene = runtime.definition;
@@ -58,6 +61,9 @@ bool GeneRuntimeRegistrationService::RegisterGene(GeneBase* gene, const GeneRunt
 
     if (runtime.contentId == MechanicalSeedRuntime::MechanicalSeedGeneId)
         MechanicalSeedRuntime::EnsureInstance();
+    if (runtime.contentId == NightMarketPiggyBankFactory::PiggyBankGeneId)
+        NightMarketPiggyGrowth::EnsureFor(gene);
+    if (runtime.contentId == kRedFruitTree) session_.services.Obstacles()->EnsurePlantSubscriptions();
     const bool isLifecycleFree = IsLifecycleFreeContent(runtime.contentId);
     if (!isLifecycleFree) {
         const CombatHostServices& services = session_.services;
