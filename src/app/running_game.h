@@ -19,7 +19,7 @@ class DamageNotice;
 // play tests both start it this way. Its end tells everybody and unloads the scenes.
 //
 // As soon as a file of its own turns out to be damaged or missing, the game ends and tells of it instead, in
-// a world of that notice's own.
+// a world of that notice's own. A text that is found damaged during a run doesn't end it.
 class RunningGame {
 public:
     // Window and device must outlive it. Without a device nothing is drawn.

@@ -24,9 +24,8 @@ protected:
     static std::string Numbers(const TowerBase& gun) {
         std::string text = Format("armor {0}", gun.Armor());
         const GameplayUnitDefinition& definition = gun.UnitState()->Definition();
-        for (auto property = EUnitProperty::Atk; property <= EUnitProperty::CriHitDamage;
-             property = static_cast<EUnitProperty>(static_cast<int>(property) + 1))
-            if (definition.SupportsProperty(property))
+        for (const EUnitProperty property : kEvery<EUnitProperty>)
+            if (property != EUnitProperty::Hp && definition.SupportsProperty(property))
                 text += Format(", {0} {1}", EnumName(property), gun.ReadPropertyValue(property));
         return text;
     }

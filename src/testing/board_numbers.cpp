@@ -176,9 +176,8 @@ void ReadGathered(const FieldItem& unit, UnitNumbers& numbers) {
 UnitNumbers ReadNumbers(FieldItem& unit) {
     UnitNumbers numbers;
     SceneObject* object = &unit.Object();
-    for (auto property = EUnitProperty::MaxHp; property <= EUnitProperty::MoveSpeed;
-         property = static_cast<EUnitProperty>(static_cast<int>(property) + 1))
-        if (unit.UnitState()->Definition().SupportsProperty(property))
+    for (const EUnitProperty property : kEvery<EUnitProperty>)
+        if (property != EUnitProperty::Hp && unit.UnitState()->Definition().SupportsProperty(property))
             numbers[std::string(EnumName(property))] = Format("{0:0.###}", unit.ReadPropertyValue(property));
     numbers["health"] = Format("{0} of {1}", unit.Hp(), unit.MaxHp());
     numbers["armor"] = Format("{0}", unit.Armor());

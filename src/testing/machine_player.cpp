@@ -66,20 +66,23 @@ struct MachinePlayer::Manner {
 
     static const Manner& Of(PlayerSkill skill) {
         static const Manner manners[] = {
-            {{.error = 0.5f}, 1, 0, 0, false},
-            {{.heedsLinks = true, .recipesKnown = 0.7f, .mostReplaced = 1, .error = 0.6f}, 3, 2, 0.5f, false},
-            {{.turns = true,
-              .heedsLinks = true,
-              .matchesGenes = true,
-              .heedsWounds = true,
-              .recipesKnown = 1,
-              .mostReplaced = 3},
-             8,
-             3.6f,
-             1,
-             true,
-             true,
-             true},
+            {.habits = {.error = 0.5f}, .mostRerolls = 1},
+            {.habits = {.heedsLinks = true, .recipesKnown = 0.7f, .mostReplaced = 1, .error = 0.6f},
+             .mostRerolls = 3,
+             .wantedGainPerCoin = 2,
+             .attention = 0.5f},
+            {.habits = {.turns = true,
+                        .heedsLinks = true,
+                        .matchesGenes = true,
+                        .heedsWounds = true,
+                        .recipesKnown = 1,
+                        .mostReplaced = 3},
+             .mostRerolls = 8,
+             .wantedGainPerCoin = 3.6f,
+             .attention = 1,
+             .weighsCards = true,
+             .timesSkills = true,
+             .clearsBoard = true},
         };
         return manners[static_cast<int>(skill)];
     }

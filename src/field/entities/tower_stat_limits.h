@@ -32,9 +32,9 @@ struct TowerStatLimits {
 };
 
 struct TowerSpecialRuleUtility {
-    // The three that were the first to send a wave all round instead of bullets. Their waves take no bounces,
-    // and their cards count one hit. All that send waves, and so gain nothing from what helps bullets, are
-    // those of `LinkEffectTargetRules::SendsWaves`.
+    // The three that were the first to send a wave all round instead of bullets. Their waves take no bounces.
+    // All that send waves, and so gain nothing from what helps bullets, are those of
+    // `LinkEffectTargetRules::SendsWaves`.
     static bool IsForceWaveSeriesTower(const TowerBase* tower);
     static bool IsForceWaveSeriesTower(std::string_view id);
 };
