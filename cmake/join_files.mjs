@@ -75,11 +75,12 @@ function declaredNames(statement, withOnlyNamed = false) {
 }
 
 // What a file says: the words it uses without naming their owner, those that it declares outside of types and functions,
-// those of them that are its own, and its `using namespace`.
+// those of them that are its own, its `using namespace`, and its enumerations with their values.
 function describe(source) {
     const declared = new Set();
     const own = new Set();
     const opened = new Set();
+    const enums = new Map();
     const text = withoutTexts(source.replace(/\\\n/g, ' ')).replace(/^[ \t]*#(.*)$/gm, (_, line) => {
         const macro = line.match(/^\s*define\s+(\w+)/);
         if (macro) own.add(macro[1]);
@@ -118,7 +119,9 @@ function describe(source) {
                 if (words[i] === '{') ++depth;
                 if (words[i] === '}' && --depth === 0) break;
             }
-            if (isEnum) for (const name of words.slice(start, i).filter(isName)) own.add(name);
+            const values = words.slice(start, i).filter(isName);
+            if (isEnum) for (const name of values) own.add(name);
+            if (statement[0] === 'enum') enums.set(statement.slice(1).find((word) => !kKeywords.has(word)), values);
             statement.push('{');
             if (isFunction) finish();
         } else if (word === '}') {
@@ -131,7 +134,7 @@ function describe(source) {
         }
     }
     for (const name of own) declared.add(name);
-    return { declared, own, used, opened };
+    return { declared, own, used, opened, enums };
 }
 
 // The headers that a file reads, and which of them say a given word.
@@ -140,6 +143,7 @@ export class Headers {
         this.root = root;
         this.read = new Map();
         this.saying = new Map();
+        this.enums = new Map();
     }
 
     #find(path) {
@@ -149,6 +153,7 @@ export class Headers {
         const said = source === null ? null : describe(source);
         const header = said && { includes: includesOf(source), declared: said.declared };
         this.read.set(path, header);
+        for (const [name, values] of said?.enums ?? []) this.enums.set(name, values);
         if (header)
             for (const word of said.used) {
                 if (!this.saying.has(word)) this.saying.set(word, new Set());
@@ -209,7 +214,11 @@ export function group(files, saying, mostBytes = kMostBytes) {
 export function readFiles(headers, paths) {
     return paths.map((path) => {
         const source = readFileSync(resolve(headers.root, path), 'utf8');
-        return { path, bytes: source.length, headers: headers.of(source), ...describe(source) };
+        const file = { path, bytes: source.length, headers: headers.of(source), ...describe(source) };
+        // A `using enum` brings in names that another file may have given to a helper.
+        for (const name of [...file.opened].filter((each) => each.startsWith('using enum')).map((each) => each.split(' ').at(-1)))
+            for (const value of file.enums.get(name) ?? headers.enums.get(name) ?? []) file.used.add(value);
+        return file;
     });
 }
 

@@ -20,6 +20,8 @@ const kPairs = [
     ['an unscoped enumerator', 'namespace { enum Side { Left, Right }; }', 'int Turn() { return Left; }', false],
     ['a helper that a header of the other knows', '#include "touch.h"\nvoid Press(Screen&) {}', 'namespace { void Touch() {} }', false],
     ['the same, when both read that header', '#include "touch.h"', '#include "touch.h"\nnamespace { void Touch(int) {} }', true],
+    ['a helper and an opened enumeration with its name', '#include "deep/side.h"\nnamespace { void Left() {} }', '#include "deep/side.h"\nusing enum Side;', false],
+    ['a helper and another opened enumeration', 'namespace { void Up() {} }', '#include "deep/side.h"\nusing enum Side;', true],
     ['an opened namespace before one that is closed', 'using namespace kit;', 'int a;', false],
     ['an opened namespace at the end', 'int a;', 'using namespace kit;', true],
     ['the same opened namespace', 'using namespace kit;', 'using namespace kit;', true],
@@ -32,6 +34,7 @@ test('joins only files of which none takes a name for another', () => {
         mkdirSync(join(root, 'deep'));
         writeFileSync(join(root, 'touch.h'), '#include "deep/finger.h"');
         writeFileSync(join(root, 'deep/finger.h'), 'struct Touch {};');
+        writeFileSync(join(root, 'deep/side.h'), 'enum class Side : int { Left, Right };');
         for (const [what, first, second, together] of kPairs) {
             writeFileSync(join(root, 'a.cpp'), first);
             writeFileSync(join(root, 'b.cpp'), second);
