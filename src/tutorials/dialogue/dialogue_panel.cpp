@@ -51,6 +51,22 @@ std::size_t BehindTags(std::string_view text, std::size_t offset) {
     return offset;
 }
 
+// In bytes, of those that begin without a line break in the text.
+std::vector<std::size_t> LineStarts(const std::string& text, const Label* label) {
+    const DynamicTextSizer* sizer = label ? label->TryGet<DynamicTextSizer>() : nullptr;
+    if (!sizer) return {};
+    TextLayout layout;
+    layout.Set(text, label->Style(), {sizer->maxWidth, 0});
+    std::vector<std::size_t> starts;
+    for (const TextLine& line : layout.Lines()) {
+        const auto first = static_cast<std::size_t>(line.begin);
+        const std::span characters = layout.Markup().characters;
+        if (line.begin > 0 && line.begin < line.end && characters[first - 1].code != U'\n')
+            starts.push_back(static_cast<std::size_t>(characters[first].source));
+    }
+    return starts;
+}
+
 }  // namespace
 
 void DialoguePanel::OnCreate() {
@@ -77,6 +93,7 @@ void DialoguePanel::ShowLine(const std::string& channel, std::string text, Scene
     Stop(track);
     track.stage = Stage::FadingIn;
     track.text = std::move(text);
+    track.breaks = LineStarts(track.text, track.label.Get());
     track.timing = timing;
     track.target = &target;
     track.body->Transform().SetPosition(LightBody2D::SeenPosition(target) + offset);
@@ -169,7 +186,16 @@ void DialoguePanel::Type(DialogueTrack& track) {
         Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Dialogue);
         if (dialogueTypeSpeed > 0) track.waitSeconds += 1 / dialogueTypeSpeed;
     }
-    if (track.label) track.label->SetText(std::string_view(track.text).substr(0, track.shown));
+    if (track.label) track.label->SetText(TypedText(track));
+}
+
+// What is typed stays on the line on which it will be read.
+std::string DialoguePanel::TypedText(const DialogueTrack& track) {
+    std::string typed = track.text.substr(0, track.shown);
+    if (track.shown == track.text.size()) return typed;
+    auto start = std::ranges::lower_bound(track.breaks, track.shown);
+    while (start != track.breaks.begin()) typed.insert(*--start, "\n");
+    return typed;
 }
 
 char32_t DialoguePanel::TakeCharacter(DialogueTrack& track) const {
@@ -202,7 +228,10 @@ void DialoguePanel::Move(DialogueTrack& track, float seconds) const {
 void DynamicTextSizer::OnLateUpdate() {
     const Label* label = TryGet<Label>();
     LayoutElement* element = TryGet<LayoutElement>();
-    if (label && element) element->SetPreferredWidth(label->PreferredSize().x < maxWidth ? -1 : maxWidth);
+    if (!label || !element) return;
+    const bool isNarrow =
+        label->PreferredSize().x < maxWidth && label->Text().find('\n') == std::string::npos;
+    element->SetPreferredWidth(isNarrow ? -1 : maxWidth);
 }
 
 }  // namespace game

@@ -66,6 +66,8 @@ private:
         std::string text;
         DialogueTiming timing;
         // Bytes of the text that are shown; characters and letters among them.
+        // Where the whole text wraps.
+        std::vector<std::size_t> breaks;
         std::size_t shown = 0;
         int characters = 0, letters = 0;
         // Until the next character, or the end of the hold.
@@ -82,12 +84,13 @@ private:
     void Type(DialogueTrack& track);
     char32_t TakeCharacter(DialogueTrack& track) const;
     void Hop(DialogueTrack& track, char32_t character) const;
+    static std::string TypedText(const DialogueTrack& track);
     void Move(DialogueTrack& track, float seconds) const;
 
     std::map<std::string, DialogueTrack> tracks_;
 };
 
-// Lets a text grow up to a width, at which it wraps.
+// Lets a text grow up to a width, at which it wraps. One of several lines has that width.
 class DynamicTextSizer : public Component {
 public:
     float maxWidth = 500;

@@ -1,14 +1,20 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/language/localization_kit.h"
+#include "engine/base/text.h"
 #include "engine/registry/type_info.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
+#include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/input/key_board_manager.h"
 #include "player/weapon_manager.h"
 #include "run/hud/enemy_spawn_point_tips.h"
 #include "run/loop/level_manager.h"
+#include "skills/dragon/dragon_skill_runtime.h"
+#include "testing/finger.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -21,11 +27,15 @@
 
 #include <gmock/gmock.h>
 
+#include <ranges>
+
 namespace game {
 namespace {
 
+using ::testing::Contains;
 using ::testing::ContainsRegex;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::UnorderedElementsAre;
@@ -53,8 +63,8 @@ protected:
     bool Hears(const std::string& kind, double seconds = 8) {
         std::vector<std::string> lines;
         for (int i = 1; i <= DialogueLine::CountEntries("Dialogue_" + kind); ++i)
-            lines.push_back(
-                LocalizationKit::GetLocalizedText("Dialogue", Format("Dialogue_{0}_{1:D2}", kind, i)));
+            lines.push_back(KeyBoardManager::NameKeys(
+                LocalizationKit::GetLocalizedText("Dialogue", Format("Dialogue_{0}_{1:D2}", kind, i))));
         return RunUntil([&] { return std::ranges::find_first_of(lines, Bubbles()) != lines.end(); }, seconds);
     }
 };
@@ -106,7 +116,9 @@ TEST_F(Dialogue, TheSignsForTheEnemiesLieBelowWhatIsSaid) {
         if (bubble->Object().TryGetAbove<DialoguePanel>() && bubble->Alpha() == 1)
             words = bubble->Object().TryGetBelow<Label>();
     ASSERT_TRUE(words);
-    // Onto the middle of the bubble.
+    // Onto the middle of the bubble, which would make way where it can.
+    for (Component* part : words->Object().Parent()->GetAll<Component>())
+        if (part->Class().Name() == "BubbleDodger") part->SetEnabled(false);
     sign.Initialize(0, words->Transform().Position() - Vector3(EnemySpawnPointTipUI::EdgePoint(0)));
     Run(0.1);
     const Vector2 middle = Aim(*words).Pixel(World());
@@ -237,6 +249,42 @@ TEST_F(Dialogue, NobodyChatsOnOverTheFallenDragon) {
     for (const Ref<TowerBase>& tower : towers) tower->Dead();
     Step();
     EXPECT_FALSE(Find<DialoguePanel>().HasActiveDialogue());
+}
+
+// Or the eye loses its place.
+TEST_F(Dialogue, NoLetterChangesItsLineWhileTheRestIsTyped) {
+    int wrapped = 0;
+    for (const char* code : {"en", "zh-Hans"}) {
+        StartAtFirstShop(*this, {.language = code});
+        Run(8);
+        auto& panel = Find<DialoguePanel>();
+        panel.dialogueTypeSpeed = 1 / kFrameSeconds;
+        panel.ShowLine("Test", "…", DragonUnit().Object(), {});
+        Label& label = *Find("Bubble_Test").TryGetBelow<Label>();
+        for (const char* table : {"Dialogue", "Dialogue_NPC"})
+            for (const std::string_view key : Language::Shared().Keys(table))
+                for (const std::string& text : Split(Language::Shared().Text(table, key), "|")) {
+                    if (TextLayout::Measure(text, label.Style()).x < label.Get<DynamicTextSizer>().maxWidth)
+                        continue;
+                    SCOPED_TRACE(text);
+                    ++wrapped;
+                    panel.ShowLine("Test", text, DragonUnit().Object(), {});
+                    // The line of each letter.
+                    std::vector<std::size_t> before;
+                    while (label.Text() != text) {
+                        Step();
+                        std::vector<std::size_t> now;
+                        const TextLayout& layout = label.Layout();
+                        for (std::size_t line = 0; line < layout.Lines().size(); ++line)
+                            for (int i = layout.Lines()[line].begin; i < layout.Lines()[line].end; ++i)
+                                if (layout.Markup().characters[static_cast<std::size_t>(i)].code > ' ')
+                                    now.push_back(line);
+                        ASSERT_TRUE(std::ranges::equal(before, now | std::views::take(before.size())));
+                        before = std::move(now);
+                    }
+                }
+    }
+    EXPECT_GT(wrapped, 10);
 }
 
 TEST_F(Dialogue, TheDevelopersKeypadMakesBothSpeak) {
