@@ -41,6 +41,7 @@
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
 #include "testing/play_units.h"
+#include "tutorials/dialogue/dialogue_panel.h"
 #include "tutorials/first_run/shop_tutorials.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "tutorials/steps/tutorial_manager.h"
@@ -191,6 +192,25 @@ private:
     GuideFollower follower_{*this};
     bool hasSavedRun_ = false;
 };
+
+TEST_F(FirstRun, WhatThePrincessSaysBesideAPageCanBeRead) {
+    Begin();
+    FollowTo("移动玩家");
+    Run(3);
+    PlayerController& princess = *PlayerController::MainPlayer();
+    const Camera& camera = *World().Module<Cameras>().Main();
+    for (const Vector2 place : {Vector2{0.5f, -0.2f}, {1.1f, 0.3f}, {1.1f, 0.8f}}) {
+        SCOPED_TRACE(Format("{0}, {1}", place.x, place.y));
+        const Rect page = PopupBox();
+        princess.TeleportTo(camera.ScreenToWorld(Vector3(page.Min() + page.Size() * place)).XY());
+        Run(0.5);
+        Find<DialoguePanel>().StopAllTracks();
+        Find<DialoguePanel>().ShowLine("Test", "I don't need rescuing, thank you!", princess.Object(), {});
+        Run(2);
+        ExpectWhole(&Find("Bubble_Test/Body/Bounce/Plate"));
+    }
+    SavePicture("tutorial_speech");
+}
 
 class FirstRunOnScreens : public FirstRun, public ::testing::WithParamInterface<PlayOptions> {};
 

@@ -2,23 +2,26 @@
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "run/hud/enemy_spawn_point_tips.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "tutorials/dialogue/dialogue_panel.h"
+#include "tutorials/steps/tutorial_views.h"
 
 namespace game {
 namespace {
 
 // Sits on the plate of a speech bubble, and keeps it off what the player must see: the dragon and his bar, in
-// a fight the enemies, after it the chests, and the items on the board. It looks for the nearest place above
-// or below the speaker that covers nothing, or as little as can be, from where its tail can point at her, and
-// stays on the screen.
+// the shop the signs for the enemies, in a fight themselves, after it the chests, and the items on the board.
+// Nor does it lie behind a page of the guide. It looks for the nearest place above or below the speaker that
+// covers nothing, or as little as can be, from where its tail can point at her, and stays on the screen.
 class BubbleDodger : public Component {
 public:
     // After the layout has followed the text.
@@ -30,6 +33,8 @@ public:
     // The arrow stands above it.
     Vector2 chestSize{1.2f, 1.2f};
     float chestArrow = 0.6f;
+    // As far as the arrow of a sign for enemies reaches beyond it.
+    float signArrow = 0.35f;
     // The tail stays this far from the plate's round corners.
     float tailInset = 0.36f;
     // As many times its usual length.
@@ -117,8 +122,25 @@ private:
         return {std::max(plate.Size().x, measured_.x), std::max(plate.Size().y, measured_.y)};
     }
 
-    void CollectObstacles() {
+    // What lies on a canvas, as it covers the field. It may be growing, but isn't turned.
+    static Rect AreaOnField(const Component& view, const Camera& field) {
+        const auto corners = view.Transform().TryRect()->WorldCorners();
+        Camera* camera = CameraOf(view.Transform());
+        const auto onField = [&](Vector3 corner) {
+            return field.ScreenToWorld(Vector3(WorldToScreen(camera, corner))).XY();
+        };
+        return Rect::FromMinMax(onField(corners[0]), onField(corners[2]));
+    }
+
+    void CollectObstacles(const Camera& field) {
         obstacles_.clear();
+        for (const TutorialPopupUI* page : World().FindAll<TutorialPopupUI>())
+            obstacles_.push_back({AreaOnField(*page, field), kOther});
+        for (const EnemySpawnPointTipUI* sign : World().FindAll<EnemySpawnPointTipUI>()) {
+            const Rect area = AreaOnField(*sign, field);
+            const Vector2 arrow{signArrow, signArrow};
+            obstacles_.push_back({Rect::FromMinMax(area.Min() - arrow, area.Max() + arrow), kEnemy});
+        }
         // Who speaks at the same time: the later bubble makes way.
         for (const BubbleDodger* other : World().FindAll<BubbleDodger>()) {
             if (other == this) break;
@@ -175,7 +197,7 @@ private:
     void ChoosePlace(Vector2 foot, Vector2 size) {
         const Camera* camera = World().Module<Cameras>().Main();
         if (!camera) return;
-        CollectObstacles();
+        CollectObstacles(*camera);
         const Rect screen = camera->WorldRect();
         const bool isShop = LevelManager::CurrentState() == LevelState::Shop;
         const Vector2 least{screen.x + skillColumn * screen.width,
@@ -268,6 +290,7 @@ REGISTER_TYPE(BubbleDodger)
     .Field("barHeight", &BubbleDodger::barHeight)
     .Field("chestSize", &BubbleDodger::chestSize)
     .Field("chestArrow", &BubbleDodger::chestArrow)
+    .Field("signArrow", &BubbleDodger::signArrow)
     .Field("tailInset", &BubbleDodger::tailInset)
     .Field("longestTail", &BubbleDodger::longestTail)
     .Field("speakerHeight", &BubbleDodger::speakerHeight)

@@ -18,6 +18,7 @@
 #include "field/grid/grid_unit.h"
 #include "presentation/effects/status_marks.h"
 #include "run/hud/enemy_enhance_progress_tooltip.h"
+#include "run/hud/enemy_spawn_point_tips.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/setup/custom_difficulty_selection_panel.h"
@@ -310,6 +311,39 @@ TEST_F(Hud, ASpeechBubbleLeavesItemsAndEnemiesInSight) {
     }
     for (const Vector2 place : kPlaces) expectClear(place);
     SavePicture("bubble_fight");
+}
+
+TEST_F(Hud, ASpeechBubbleLeavesTheSignsForTheEnemiesInSight) {
+    PlayerController& princess = *PlayerController::MainPlayer();
+    EnemySpawnPointTipUI& sign = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
+    Run(3);
+    const auto areaOf = [](const SceneObject& part) {
+        Rect area;
+        const auto corners = part.Transform().TryRect()->WorldCorners();
+        const auto onScreen = [&](int corner) {
+            return WorldToScreen(CameraOf(part.Transform()), corners[corner]);
+        };
+        Vector2 least = onScreen(0), most = least;
+        for (int corner = 1; corner < 4; ++corner) {
+            least = {std::min(least.x, onScreen(corner).x), std::min(least.y, onScreen(corner).y)};
+            most = {std::max(most.x, onScreen(corner).x), std::max(most.y, onScreen(corner).y)};
+        }
+        return Rect::FromMinMax(least, most);
+    };
+    for (int degrees = 0; degrees < 360; degrees += 30)
+        for (const float inwards : {0.9f, 0.7f}) {
+            SCOPED_TRACE(Format("{0} degrees, {1}", degrees, inwards));
+            const Vector2 edge = EnemySpawnPointTipUI::EdgePoint(static_cast<float>(degrees));
+            sign.Initialize(static_cast<float>(degrees), {});
+            princess.TeleportTo(edge * inwards);
+            Find<DialoguePanel>().StopAllTracks();
+            Find<DialoguePanel>().ShowLine("Test", "Who sells such a thing? Perfect.", princess.Object(), {});
+            Run(2.2);
+            const Rect plate = areaOf(Find("Bubble_Test/Body/Bounce/Plate"));
+            for (const SceneObject* part : {&sign.body->Object(), sign.arrowAnchor->FindChild("Picture")})
+                EXPECT_FALSE(plate.Overlaps(areaOf(*part))) << part->Name();
+        }
+    SavePicture("bubble_sign");
 }
 
 TEST_F(Hud, ASpeechBubbleAtRestMakesWayForWhatIsPutBeneathIt) {
