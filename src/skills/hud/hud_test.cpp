@@ -190,6 +190,26 @@ TEST_F(SkillHud, ATooltipIsAsLargeInACrowdedShop) {
     EXPECT_NEAR(widthOfTooltip(), alone, alone / 100);
 }
 
+TEST_F(SkillHud, TheWhetstonesBarStaysBelowThePurseAndTheFlags) {
+    for (const int width : {1280, 1024}) {
+        StartOnOpenBoard(*this, {.width = width, .height = width == 1024 ? 768 : 720});
+        GrantSkill(*this, "S_WhetstoneV2");
+        StartEmptyFight(*this);
+        // The picture takes them in, and moves her to its upper edge.
+        for (float x = -10; x <= 10; x += 4) PutEnemy(*this, "B_ShieldHero", {x, -9});
+        PlayerController::MainPlayer()->TeleportTo({-3, 8});
+        Run(3);
+        PressKey(key::kSpace);
+        Run(0.5);
+        SavePicture(Format("whetstone_top_{0}", width));
+        const auto edgeOf = [](const SceneObject& part, int corner) {
+            const auto corners = part.Transform().TryRect()->WorldCorners();
+            return WorldToScreen(CameraOf(part.Transform()), corners[corner]).y;
+        };
+        EXPECT_LT(edgeOf(Find("Bar/Successes"), 1), edgeOf(Find("Wallet/Coins"), 0)) << width;
+    }
+}
+
 TEST_F(SkillHud, TheDogsShadowLiesAsDeepAsHers) {
     StartAtFirstShop(*this);
     GrantSkill(*this, "S_Doge");

@@ -12,6 +12,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "presentation/effects/classified_safe_open_effect.h"
 #include "skills/catalogue/whetstone_qte_session.h"
+#include "tutorials/dialogue/dialogue_manager.h"
 
 namespace game {
 
@@ -31,12 +32,15 @@ namespace {
 constexpr Color Neutral{0.88f, 0.95f, 1, 1}, kMissColor{1, 0, 0, 1};
 constexpr Color TierColors[] = {{0.2f, 0.72f, 1, 1}, {0.75f, 0.35f, 1, 1}, {1, 0.78f, 0.12f, 1}};
 constexpr float kMissSeconds = 0.3f, kClosingSeconds = 0.4f, kMostOfScreenWidth = 0.72f;
+// The purse, the flags and the buttons at the top, as a share of the screen's height.
+constexpr float kTopBars = 0.1f;
 
 }  // namespace
 
 void WhetstoneQteView::Bind(PlayerController& princess, std::weak_ptr<const WhetstoneQteSession> game) {
     player = &princess;
     session = std::move(game);
+    if (auto* dialogue = DialogueManager::TryGetExisting()) dialogue->KeepQuiet(princess.Object(), *this);
     Refresh();
 }
 
@@ -66,11 +70,14 @@ void WhetstoneQteView::Refresh() {
     const GridMapManager* map = GridMapManager::TryGetExisting();
     const float cell = map ? map->cellSize() : 1;
     const Vector3 anchor = player->VisualCenterPosition() + Vector3{0, cell * heightAbovePlayer, 0};
-    const Vector2 place = camera->WorldToScreen(anchor).XY();
+    const Vector2 screen = Transform().MakeRect().Size();
+    Vector2 place = camera->WorldToScreen(anchor).XY();
     const float width =
         std::min(camera->WorldToScreen(anchor + Vector3{cell * widthInCells, 0, 0}).x - place.x,
-                 kMostOfScreenWidth * Transform().MakeRect().Size().x);
+                 kMostOfScreenWidth * screen.x);
     const float height = std::max(12.0f, 0.055f * width);
+    // The numbers beside it are twice as high.
+    place.y = std::min(place.y, (1 - kTopBars) * screen.y - height);
     const float miss = Clamp01(failureRemaining / kMissSeconds);
     const float shake = miss * height * exact::Sin((kMissSeconds - failureRemaining) * 110) * 0.3f;
     RectTransform& bar = panel->Transform().MakeRect();

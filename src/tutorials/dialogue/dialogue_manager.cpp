@@ -14,6 +14,14 @@ namespace game {
 
 REGISTER_TYPE(DialogueManager);
 
+namespace {
+
+std::string ChannelOf(const SceneObject& speaker) {
+    return Format("target_{0}", speaker.InstanceId());
+}
+
+}  // namespace
+
 void DialogueManager::OnCreate() {
     Singleton::OnCreate();
     panel_ = TryGet<DialoguePanel>();
@@ -59,7 +67,7 @@ DialoguePlayback DialogueManager::Play(const DialogueData& dialogue) {
         if (!target) continue;
         const bool continues = !accepted.empty() && accepted.back().Target == target;
         accepted.push_back(
-            {line.Text, target, Format("target_{0}", target->InstanceId()),
+            {line.Text, target, ChannelOf(*target),
              line.Timing.value_or(continues ? dialogue.GroupContinuationTiming : dialogue.GroupStartTiming),
              DialoguePlayback()});
     }
@@ -114,7 +122,7 @@ void DialogueManager::Pump() {
         if (queueLines_.front().Target && activeLines_.contains(queueLines_.front().Channel)) break;
         PendingLine line = std::move(queueLines_.front());
         queueLines_.pop_front();
-        if (line.Target) activeQueueChannel_ = line.Channel;
+        if (CanBeSaid(line)) activeQueueChannel_ = line.Channel;
         StartLine(std::move(line));
     }
     for (PendingLine& line : std::exchange(simultaneousLines_, {})) {
@@ -125,9 +133,13 @@ void DialogueManager::Pump() {
     }
 }
 
+bool DialogueManager::CanBeSaid(const PendingLine& line) const {
+    return line.Target && !(quietWhile_ && line.Channel == quietChannel_);
+}
+
 void DialogueManager::StartLine(PendingLine line) {
     // A line whose speaker is gone counts as said.
-    if (!line.Target) return line.Playback.CompleteLine();
+    if (!CanBeSaid(line)) return line.Playback.CompleteLine();
     activeLines_.emplace(line.Channel, line.Playback);
     panel_->ShowLine(line.Channel, line.Text, *line.Target, line.Timing);
 }
@@ -146,6 +158,12 @@ void DialogueManager::CancelAll() {
     for (const PendingLine& line : std::exchange(simultaneousLines_, {})) line.Playback.Cancel();
     activeQueueChannel_.reset();
     if (panel_) panel_->StopAllTracks();
+}
+
+void DialogueManager::KeepQuiet(const SceneObject& speaker, Component& meanwhile) {
+    quietChannel_ = ChannelOf(speaker);
+    quietWhile_ = meanwhile;
+    if (panel_) panel_->End(quietChannel_);
 }
 
 void DialogueManager::DropUnsaid(const DialoguePlayback& playback) {

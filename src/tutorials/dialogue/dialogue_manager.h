@@ -22,6 +22,9 @@ public:
         return !activeLines_.empty() || !queueLines_.empty() || !simultaneousLines_.empty();
     }
     void CancelAll();
+    // Leaves the place above a speaker to something else, for as long as that lives: what is being said there
+    // ends, and what would be said is left out.
+    void KeepQuiet(const SceneObject& speaker, Component& meanwhile);
     // Leaves out its queued lines. The one that is being said goes on.
     void DropUnsaid(const DialoguePlayback& playback);
 
@@ -42,11 +45,14 @@ private:
     static bool IsPlayerHurrying();
     void Hurry(const DialoguePlayback& playback);
     void Pump();
+    bool CanBeSaid(const PendingLine& line) const;
     void StartLine(PendingLine line);
     void OnDialogueComplete(const std::string& channel);
     void OnLanguageChanged();
 
     Ref<DialoguePanel> panel_;
+    std::string quietChannel_;
+    Ref<Component> quietWhile_;
     Subscription completions_, languageChanges_;
     // Of the lines that are showing or waiting.
     std::string localeCode_;

@@ -110,6 +110,12 @@ void DialoguePanel::Reword(FunctionRef<std::string(const std::string&)> reword) 
     }
 }
 
+void DialoguePanel::End(const std::string& channel) {
+    const auto found = tracks_.find(channel);
+    if (found != tracks_.end() && found->second.stage != Stage::Hidden)
+        found->second.stage = Stage::FadingOut;
+}
+
 void DialoguePanel::Hurry(const std::string& channel) {
     const auto found = tracks_.find(channel);
     if (found == tracks_.end()) return;

@@ -46,6 +46,8 @@ public:
     void Reword(FunctionRef<std::string(const std::string&)> reword);
     // Shows a line whole that is still being typed, and ends one that stands there to be read.
     void Hurry(const std::string& channel);
+    // Fades out whatever it shows there.
+    void End(const std::string& channel);
     // At once, and without completion.
     void StopAllTracks();
     bool HasActiveDialogue() const;
@@ -64,10 +66,10 @@ private:
         Ref<Label> label;
         Stage stage = Stage::Hidden;
         std::string text;
-        DialogueTiming timing;
-        // Bytes of the text that are shown; characters and letters among them.
         // Where the whole text wraps.
         std::vector<std::size_t> breaks;
+        DialogueTiming timing;
+        // Bytes of the text that are shown; characters and letters among them.
         std::size_t shown = 0;
         int characters = 0, letters = 0;
         // Until the next character, or the end of the hold.
@@ -82,9 +84,9 @@ private:
     // True in the frame in which the bubble is gone.
     bool Advance(DialogueTrack& track, float seconds);
     void Type(DialogueTrack& track);
+    static std::string TypedText(const DialogueTrack& track);
     char32_t TakeCharacter(DialogueTrack& track) const;
     void Hop(DialogueTrack& track, char32_t character) const;
-    static std::string TypedText(const DialogueTrack& track);
     void Move(DialogueTrack& track, float seconds) const;
 
     std::map<std::string, DialogueTrack> tracks_;

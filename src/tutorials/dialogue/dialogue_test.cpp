@@ -251,6 +251,26 @@ TEST_F(Dialogue, NobodyChatsOnOverTheFallenDragon) {
     EXPECT_FALSE(Find<DialoguePanel>().HasActiveDialogue());
 }
 
+// Her words would lie behind the bar.
+TEST_F(Dialogue, ThePrincessSaysNothingWhileSheSharpensHerWeapons) {
+    GrantSkill(*this, "S_WhetstoneV2");
+    StartEmptyFight(*this);
+    Say(Mode::Interrupt, "We're closed today!", "");
+    Run(1);
+    ASSERT_EQ(Bubbles().size(), 1u);
+    PressKey(key::kSpace);
+    Run(0.5);
+    EXPECT_THAT(Bubbles(), IsEmpty());
+    Say(Mode::Queue, "Just a moment.", "Take your time.");
+    Run(1.5);
+    EXPECT_THAT(Bubbles(), ElementsAre("Take your time."));
+    for (int press = 0; press < 3; ++press) PressKey(key::kSpace);
+    Run(5);
+    Say(Mode::Queue, "Sharp!", "");
+    Run(1);
+    EXPECT_THAT(Bubbles(), ElementsAre("Sharp!"));
+}
+
 // Or the eye loses its place.
 TEST_F(Dialogue, NoLetterChangesItsLineWhileTheRestIsTyped) {
     int wrapped = 0;
