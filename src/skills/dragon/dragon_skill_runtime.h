@@ -30,6 +30,8 @@ public:
     void Configure(SkillInventorySystem& inventory);
 
     DragonSkillDataSO* CurrentSkill() const { return currentSkill.Get(); }
+    // Whether a press on its button would do something now.
+    bool CanHelp() const;
     // Since the last fight began.
     std::int32_t UsesInWave() const { return waveUsedCount; }
     const DragonSkillDataCatalog::Records& CurrentPassiveSkills() const { return currentPassiveSkills; }
@@ -74,6 +76,8 @@ private:
     static bool Refuse(std::string_view key, const TextArguments& arguments = {});
 
     // ---- the effects; a use counts only when one answers true
+    // The notice that says why it would do nothing now.
+    std::string_view HindranceOf(const DragonSkillDataSO& skill) const;
     bool TryCarryOut(const DragonSkillDataSO& skill);
     bool ArmGambleWheel();
     bool ArmDragonforge();

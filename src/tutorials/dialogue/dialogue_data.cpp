@@ -5,6 +5,7 @@
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
+#include "field/grid/input/key_board_manager.h"
 
 namespace game {
 
@@ -60,21 +61,24 @@ DialogueLine DialogueLine::FromKeyPrefix(std::string_view keyPrefix, DialogueSpe
                                          SceneObject* target) {
     DialogueLine line{{}, speaker, target, target != nullptr};
     if (const int count = CountEntries(keyPrefix); count > 0)
-        line.Text = LocalizationKit::GetLocalizedText(
-            kTable, Format("{0}_{1:D2}", keyPrefix, Random::Shared().RangeInclusive(1, count)));
+        line.Text = KeyBoardManager::NameKeys(LocalizationKit::GetLocalizedText(
+            kTable, Format("{0}_{1:D2}", keyPrefix, Random::Shared().RangeInclusive(1, count))));
     return line;
 }
 
 // Lines reach us as words, from many hands, so their entry is looked up backwards. It is rare enough.
 std::string DialogueLine::Translate(const std::string& spoken, std::string_view localeCode) {
     const Language& language = Language::Shared();
-    const Locale* before = language.FindLocale(localeCode);
+    const Locale *before = language.FindLocale(localeCode), *selected = language.Selected();
     for (const std::string_view table : {kTable, kNpcTable})
         for (const std::string_view key : language.Keys(table)) {
-            const std::vector<std::string> old = BubblesOf(language.Text(table, key, {}, before));
+            const auto bubblesIn = [&](const Locale* locale) {
+                return BubblesOf(KeyBoardManager::NameKeys(language.Text(table, key, {}, locale)));
+            };
+            const std::vector<std::string> old = bubblesIn(before);
             const auto index = static_cast<std::size_t>(std::ranges::find(old, spoken) - old.begin());
             if (index == old.size()) continue;
-            if (const auto now = BubblesOf(language.Text(table, key)); index < now.size()) return now[index];
+            if (const auto now = bubblesIn(selected); index < now.size()) return now[index];
         }
     return spoken;
 }

@@ -69,7 +69,8 @@ struct DialogueLine {
 
     static DialogueLine Over(SceneObject* target, std::string text,
                              std::optional<DialogueTiming> timing = {});
-    // These draw one of the numbered entries at random; without entries the text is empty.
+    // These draw one of the numbered entries at random; without entries the text is empty. "{Up}" in it is
+    // the key that walks up.
     static DialogueLine FromType(DialogueType type, DialogueSpeaker speaker, SceneObject* target = nullptr);
     static DialogueLine FromKeyPrefix(std::string_view keyPrefix, DialogueSpeaker speaker,
                                       SceneObject* target = nullptr);

@@ -181,6 +181,8 @@ TEST_F(Dialogue, ThreeLossesInAShortTimeAreACrisisOnceInAFight) {
         towers.back()->Dead();
         towers.pop_back();
     };
+    // In a fight he can't help with this one.
+    Find<DragonSkillRuntime>().SetDebugSkill("DS_HandOfCreation");
     StartEmptyFight(*this);
     lose();
     Run(21);
@@ -195,6 +197,60 @@ TEST_F(Dialogue, ThreeLossesInAShortTimeAreACrisisOnceInAFight) {
     WinFight(*this);
     EXPECT_TRUE(Hears("Clutch_Win"));
     EXPECT_TRUE(Hears("Win"));
+}
+
+// He promises nothing that a press on his button doesn't do.
+TEST_F(Dialogue, InNeedTheDragonOffersTheHelpThatHeCanGiveJustThen) {
+    std::vector<std::string> skills;
+    for (const Ref<DragonSkillDataSO>& skill : DragonSkillDataCatalog::GetAll())
+        if (skill->IsActive()) skills.push_back(skill->id);
+    std::set<bool> answers;
+    for (const std::string& id : skills)
+        for (const bool isHurtHimself : {false, true}) {
+            SCOPED_TRACE(id + (isHurtHimself ? ", hurt himself" : ""));
+            StartOnOpenBoard(*this);
+            auto& skill = Find<DragonSkillRuntime>();
+            skill.SetDebugSkill(id);
+            std::vector<Ref<TowerBase>> guns;
+            for (int x = 0; x < 3; ++x)
+                guns.emplace_back(PutUnit(*this, "T_Pistol", {x, 0}).Get<TowerBase>());
+            StartEmptyFight(*this);
+            Find<DialogueManager>().CancelAll();
+            auto& dragon = DragonUnit().Get<TowerBase>();
+            if (isHurtHimself)
+                Hurt(dragon, dragon.MaxHp() * 6 / 10);
+            else
+                for (const Ref<TowerBase>& gun : guns) gun->Dead();
+            const bool isOffered = Hears("Crisis_Offer", 4);
+            PressKey('q');
+            Run(0.2);
+            EXPECT_EQ(skill.UsesInWave() > 0, isOffered);
+            answers.insert(isOffered);
+            // Once is enough.
+            Run(6);
+            Hurt(dragon, 1);
+            EXPECT_FALSE(Hears("Crisis_Offer", 4));
+        }
+    EXPECT_EQ(answers.size(), 2u);
+}
+
+TEST_F(Dialogue, TheDragonNamesTheKeyOrTheButtonThatCallsHim) {
+    const auto cries = [this](const char* kind) {
+        StartOnOpenBoard(*this);
+        StartEmptyFight(*this);
+        auto& dragon = DragonUnit().Get<TowerBase>();
+        Hurt(dragon, dragon.MaxHp() * 6 / 10);
+        return Hears(kind, 6);
+    };
+    EXPECT_TRUE(cries("Crisis_Offer"));
+    EXPECT_THAT(Bubbles(), Contains(HasSubstr("<b>Q</b>")));
+    // Another action takes his key.
+    KeyBoardManager::Instance()->SetKeyBinding(EKeyBoardType::Sell, EKeySlot::Primary, 'q', true);
+    EXPECT_TRUE(cries("Crisis_Offer_Button"));
+    KeyBoardManager::Instance()->ResetAllKeyBindings();
+    PlayByFinger(true);
+    EXPECT_TRUE(cries("Crisis_Offer_Button"));
+    PlayByFinger(false);
 }
 
 TEST_F(Dialogue, AfterTheWinNobodySaysThatTheFightGoesOn) {

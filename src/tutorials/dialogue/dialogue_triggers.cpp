@@ -3,6 +3,7 @@
 #include "tutorials/dialogue/dialogue_trigger_base.h"
 
 #include "camp/in_run_event_manager.h"
+#include "catalog/black_board/game_black_board.h"
 #include "core/events/events_manager.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
@@ -10,13 +11,18 @@
 #include "engine/scene/process_hooks.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/grid_unit.h"
 #include "player/weapon_manager.h"
+#include "field/grid/input/input_helper.h"
+#include "field/grid/input/key_board_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "skills/skill.h"
+#include "run/waves/spawn_manager.h"
+#include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/skill_manager.h"
 #include "tutorials/camp_dialogue_trigger.h"
 #include "tutorials/dialogue/dialogue_manager.h"
@@ -102,25 +108,48 @@ class GuguGagaDialogueTrigger : public RunDialogueTrigger {
 };
 
 // Several units lost in a short time frighten the dragon, once in a combat, and he is relieved when it is
-// won.
+// won. The first time in a combat that he is frightened, or badly hurt himself, he offers his help if it can
+// be had just then.
 class CrisisDialogueTrigger : public RunDialogueTrigger {
     static constexpr double CRISIS_TIME_WINDOW = 20;
     static constexpr std::size_t CRISIS_THRESHOLD = 3;
 
+    // Of the health with which he entered the combat. From whole to fallen it can take him ten seconds.
+    static constexpr float BADLY_HURT = 0.5f;
     void Listen() override {
         Hear<EventType::T1_OnTowerDead>([this](TowerBase* tower) {
             if (tower && !IsBase(*tower)) CountLoss();
         });
         Hear<EventType::T1_OnGeneDead>([this](GeneBase*) { CountLoss(); });
     }
+        listening_ += TowerBase::OnAnyHpDamaged.Subscribe(this, [this](TowerBase* tower, auto&&...) {
+            if (tower && IsBase(*tower)) OnDragonHurt(*tower);
+        });
+    }
+    bool CanOffer() const {
+        const DragonSkillRuntime* skill = DragonSkillRuntime::Current();
+        return !hasOffered_ && skill && skill->CanHelp();
+    }
+    DialogueLine Offer() {
+        hasOffered_ = true;
+        const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+        const bool hasKey = !InputHelper::IsTouchInUse() && keys &&
+                            keys->GetKeyHint(EKeyBoardType::DragonSkill) != KeyBoardManager::kNoKey;
+        return DialogueLine::FromKeyPrefix(hasKey ? "Dialogue_Crisis_Offer" : "Dialogue_Crisis_Offer_Button",
+                                           DialogueSpeaker::LongLong);
+    }
+    void OnDragonHurt(const TowerBase& dragon) {
+        const auto health = static_cast<float>(dragon.Hp());
+        if (IsInCombat() && health > 0 && health < BADLY_HURT * healthBefore_ && CanOffer())
+            Say(Mode::Simultaneous, {Offer()});
     void CountLoss() {
         if (!IsInCombat()) return;
         const double now = Clock().Time();
         recentDestroyTimes_.push_back(now);
         std::erase_if(recentDestroyTimes_, [&](double time) { return now - time > CRISIS_TIME_WINDOW; });
         if (recentDestroyTimes_.size() < CRISIS_THRESHOLD || std::exchange(crisisTriggered_, true)) return;
-        crisis_ = Say(Mode::Queue,
-                      {Dragon(DialogueType::Crisis_LongLong), Princess(DialogueType::Crisis_Princess)});
+        crisis_ = Say(Mode::Queue, {CanOffer() ? Offer() : Dragon(DialogueType::Crisis_LongLong),
+                                    Princess(DialogueType::Crisis_Princess)});
     }
     void OnLevelState(LevelState state) override {
         if (state == LevelState::Loot && crisisTriggered_) {
@@ -130,11 +159,17 @@ class CrisisDialogueTrigger : public RunDialogueTrigger {
         }
         if (state != LevelState::Loot && state != LevelState::Combat) return;
         recentDestroyTimes_.clear();
-        crisisTriggered_ = false;
+        crisisTriggered_ = hasOffered_ = false;
+        const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+        const SceneObject* base =
+            board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
+        const TowerBase* dragon = base ? base->TryGet<TowerBase>() : nullptr;
+        healthBefore_ = dragon ? static_cast<float>(dragon->Hp()) : 0;
     }
 
     std::vector<double> recentDestroyTimes_;
-    bool crisisTriggered_ = false;
+    bool crisisTriggered_ = false, hasOffered_ = false;
+    float healthBefore_ = 0;
     DialoguePlayback crisis_;
 };
 

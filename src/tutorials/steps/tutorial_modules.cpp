@@ -82,17 +82,6 @@ Transform* FindTarget(std::string_view path) {
     return nullptr;
 }
 
-// "{Up}" stands for the key that walks up.
-std::string NameKeys(std::string text) {
-    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
-    if (!keys || text.find('{') == text.npos) return text;
-    for (int i = 0; i < kKeyBoardTypeCount; ++i) {
-        const auto action = static_cast<EKeyBoardType>(i);
-        text = ReplaceAll(text, Format("{{{0}}}", EnumName(action)), keys->GetKeyHint(action));
-    }
-    return text;
-}
-
 // `source` draws the point.
 Vector2 ToLocal(const Transform& space, Vector3 world, Camera* source) {
     Vector2 local;
@@ -277,7 +266,7 @@ void PopupModule::ShowTexts() {
     if (!View()) return;
     static_cast<TutorialPopupUI*>(View())->Setup(
         {.title = text(localizedTitle, rawTitle),
-         .content = NameKeys(
+         .content = KeyBoardManager::NameKeys(
              text(isForTouch_ && !localizedTouchContent.empty() ? localizedTouchContent : localizedContent,
                   rawContent)),
          .buttonText = text(localizedButtonText, rawButtonText),

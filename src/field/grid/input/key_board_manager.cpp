@@ -1,5 +1,6 @@
 #include "field/grid/input/key_board_manager.h"
 
+#include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "engine/storage/preferences.h"
 #include "engine/window/key_layout.h"
@@ -145,7 +146,17 @@ std::string KeyBoardManager::GetKeyHint(EKeyBoardType action) const {
         const bool isMark = sign.size() == 1 && std::ispunct(static_cast<unsigned char>(sign.front()));
         return isMark ? "\"" + name + "\"" : name;
     }
-    return "–";
+    return std::string(kNoKey);
+}
+
+std::string KeyBoardManager::NameKeys(std::string text) {
+    const KeyBoardManager* keys = TryGetExisting();
+    if (!keys || text.find('{') == text.npos) return text;
+    for (int i = 0; i < kKeyBoardTypeCount; ++i) {
+        const auto action = static_cast<EKeyBoardType>(i);
+        text = ReplaceAll(text, Format("{{{0}}}", EnumName(action)), keys->GetKeyHint(action));
+    }
+    return text;
 }
 
 void KeyBoardManager::Store(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode) {

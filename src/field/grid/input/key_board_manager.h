@@ -44,8 +44,11 @@ public:
     void ResetAllKeyBindings();
     // For signs on the screen: the name of the action's first key; empty without one.
     std::string GetKeyName(EKeyBoardType action) const;
-    // For texts: the name of the action's first key that is no mouse button, or a dash.
+    // For texts: the name of the action's first key that is no mouse button, or kNoKey.
     std::string GetKeyHint(EKeyBoardType action) const;
+    static constexpr std::string_view kNoKey = "–";
+    // With the hints in the text: "{Up}" stands for the key that walks up.
+    static std::string NameKeys(std::string text);
     std::optional<std::pair<EKeyBoardType, EKeySlot>> GetKeyTypeByKeyCode(std::int32_t keyCode) const;
     bool IsKeyCodeBound(std::int32_t keyCode) const { return GetKeyTypeByKeyCode(keyCode).has_value(); }
 
