@@ -161,7 +161,8 @@ void DialoguePanel::OnUpdate() {
 }
 
 bool DialoguePanel::Advance(DialogueTrack& track, float seconds) {
-    if (!track.target) track.stage = Stage::FadingOut;
+    // An enemy that has fallen waits in its pool.
+    if (!track.target || !track.target->IsActive()) track.stage = Stage::FadingOut;
     Move(track, seconds);
     if (track.stage == Stage::FadingIn || track.stage == Stage::FadingOut) {
         const bool fadesIn = track.stage == Stage::FadingIn;

@@ -253,6 +253,33 @@ TEST_F(Dialogue, TheDragonNamesTheKeyOrTheButtonThatCallsHim) {
     PlayByFinger(false);
 }
 
+TEST_F(Dialogue, WhoStandsWhereNothingReachesHimSaysSoUntilThePrincessComes) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartOnOpenBoard(*this, {.language = language});
+        PutTower(*this, "T_Pistol", {11, 3});
+        StartEmptyFight(*this);
+        PlayerController& princess = *PlayerController::MainPlayer();
+        princess.TeleportTo({5, 0});
+        EnemyBase& archer = PutEnemy(*this, "Archer", {-9, 0});
+        EXPECT_FALSE(Hears("OutOfReach", 14));
+        EXPECT_TRUE(Hears("OutOfReach", 6));
+        EXPECT_TRUE(Hears("OutOfReach_Princess", 1));
+        SavePicture(std::string("out_of_reach_") + language);
+        princess.TeleportTo(archer.Transform().Position().XY() + Vector2{1.5f, 0});
+        EXPECT_TRUE(RunUntil([&] { return archer.IsDead(); }, 5));
+        Run(0.5);
+        EXPECT_FALSE(Hears("OutOfReach", 0.1));
+    }
+}
+
+TEST_F(Dialogue, WhoIsBeingHitOrStillComesSaysNothingOfBeingOutOfReach) {
+    StartOnOpenBoard(*this);
+    PutTower(*this, "T_Pistol", {4, 4});
+    StartEmptyFight(*this);
+    PutEnemy(*this, "Knight", {-8, 0}).SetMaxHp(1'000'000, true);
+    EXPECT_FALSE(Hears("OutOfReach", 40));
+}
+
 TEST_F(Dialogue, AfterTheWinNobodySaysThatTheFightGoesOn) {
     StartOnOpenBoard(*this);
     std::vector<Ref<TowerBase>> towers;

@@ -9,20 +9,21 @@
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
+#include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
-#include "field/entities/tower_base.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
-#include "player/weapon_manager.h"
 #include "field/grid/input/input_helper.h"
 #include "field/grid/input/key_board_manager.h"
+#include "player/weapon_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/round_runtime_data.h"
-#include "skills/skill.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/dragon/dragon_skill_runtime.h"
+#include "skills/skill.h"
 #include "skills/skill_manager.h"
 #include "tutorials/camp_dialogue_trigger.h"
 #include "tutorials/dialogue/dialogue_manager.h"
@@ -113,15 +114,14 @@ class GuguGagaDialogueTrigger : public RunDialogueTrigger {
 class CrisisDialogueTrigger : public RunDialogueTrigger {
     static constexpr double CRISIS_TIME_WINDOW = 20;
     static constexpr std::size_t CRISIS_THRESHOLD = 3;
-
     // Of the health with which he entered the combat. From whole to fallen it can take him ten seconds.
     static constexpr float BADLY_HURT = 0.5f;
+
     void Listen() override {
         Hear<EventType::T1_OnTowerDead>([this](TowerBase* tower) {
             if (tower && !IsBase(*tower)) CountLoss();
         });
         Hear<EventType::T1_OnGeneDead>([this](GeneBase*) { CountLoss(); });
-    }
         listening_ += TowerBase::OnAnyHpDamaged.Subscribe(this, [this](TowerBase* tower, auto&&...) {
             if (tower && IsBase(*tower)) OnDragonHurt(*tower);
         });
@@ -142,6 +142,7 @@ class CrisisDialogueTrigger : public RunDialogueTrigger {
         const auto health = static_cast<float>(dragon.Hp());
         if (IsInCombat() && health > 0 && health < BADLY_HURT * healthBefore_ && CanOffer())
             Say(Mode::Simultaneous, {Offer()});
+    }
     void CountLoss() {
         if (!IsInCombat()) return;
         const double now = Clock().Time();
@@ -283,12 +284,65 @@ private:
     int combatCount_ = 0, nextCheckCombat_ = 1;
 };
 
+// Where nothing reaches the enemies that are left, and they come no nearer, a player could wait for minutes.
+// The nearest of them shows himself by boasting of it, and the princess says what to do.
+class StandstillDialogueTrigger : public RunDialogueTrigger {
+public:
+    void OnUpdate() override {
+        if (!IsInCombat()) return;
+        const Enemies now = Look();
+        if (now.health != seen_.health || Distance(now.places, seen_.places) > STEP) {
+            seen_ = now;
+            stillSeconds_ = 0;
+        }
+        stillSeconds_ += Clock().Delta();
+        if (!now.nearest || stillSeconds_ < PATIENCE) return;
+        stillSeconds_ -= SECONDS_BETWEEN;
+        constexpr auto kPrincess = DialogueSpeaker::Player;
+        Say(Mode::Simultaneous,
+            {DialogueLine::FromKeyPrefix("Dialogue_OutOfReach", kPrincess, &now.nearest->Object()),
+             DialogueLine::FromKeyPrefix("Dialogue_OutOfReach_Princess", kPrincess)});
+    }
+
+private:
+    static constexpr float PATIENCE = 12, SECONDS_BETWEEN = 30, STEP = 0.5f;
+
+    struct Enemies {
+        // Of all together.
+        std::int64_t health = 0;
+        Vector2 places;
+        const EnemyBase* nearest = nullptr;
+    };
+
+    static Enemies Look() {
+        Enemies found;
+        const SpawnManager* units = SpawnManager::TryGetExisting();
+        const PlayerController* princess = PlayerController::MainPlayer();
+        const Vector3 from = princess ? princess->Transform().Position() : Vector3();
+        const auto wayTo = [&](const EnemyBase& enemy) {
+            return Distance(enemy.Transform().Position(), from);
+        };
+        if (!units) return found;
+        for (const Ref<EnemyBase>& enemy : units->EnemyList()) {
+            if (!EnemyBase::IsAliveOnField(enemy.Get())) continue;
+            found.health += enemy->Health();
+            found.places += enemy->Transform().Position().XY();
+            if (!found.nearest || wayTo(*enemy) < wayTo(*found.nearest)) found.nearest = enemy.Get();
+        }
+        return found;
+    }
+
+    Enemies seen_;
+    float stillSeconds_ = 0;
+};
+
 REGISTER_TYPE(CombinationDialogueTrigger);
 REGISTER_TYPE(GuguGagaDialogueTrigger);
 REGISTER_TYPE(CrisisDialogueTrigger);
 REGISTER_TYPE(StateDialogueTrigger);
 REGISTER_TYPE(RepairDialogueTrigger);
 REGISTER_TYPE(ActiveSkillReminderDialogueTrigger);
+REGISTER_TYPE(StandstillDialogueTrigger);
 
 // ---- installing them
 
@@ -326,6 +380,7 @@ void DialogueTriggerInstaller::InstallForManager(DialogueManager& manager) {
     EnsureTrigger<RepairDialogueTrigger>(manager);
     EnsureTrigger<GuguGagaDialogueTrigger>(manager);
     EnsureTrigger<ActiveSkillReminderDialogueTrigger>(manager);
+    EnsureTrigger<StandstillDialogueTrigger>(manager);
 }
 
 }  // namespace game
