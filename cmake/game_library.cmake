@@ -213,9 +213,12 @@ function(_game_finish_gameplay libraries)
     endif()
 endfunction()
 
-# With GAME_JOIN the sources are compiled some at a time.
+# With GAME_JOIN the sources are compiled some at a time. Which of them may come together hangs on the names in them, so
+# it is found out anew after each change.
 function(_game_join)
     get_property(names GLOBAL PROPERTY GAME_JOINED)
+    file(GLOB_RECURSE sources ${CMAKE_SOURCE_DIR}/src/*.h ${CMAKE_SOURCE_DIR}/src/*.cpp)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${sources} ${CMAKE_SOURCE_DIR}/cmake/join_files.mjs)
     execute_process(COMMAND ${NODE_PROGRAM} ${CMAKE_SOURCE_DIR}/cmake/join_files.mjs ${CMAKE_SOURCE_DIR}/src
                             ${CMAKE_BINARY_DIR}/joined ${names} COMMAND_ERROR_IS_FATAL ANY)
     list(TRANSFORM names REPLACE "^.*:" "")
