@@ -172,7 +172,7 @@ void OnGrid::OnTilePointerEnter(PointerEvent* event) {
     BeginHover();
     // Until something is in focus, the right page follows the pointer.
     HandbookScript* handbook = Handbook();
-    if (handbook && !IsLocked() && !handbook->HighlightObj() && !handbook->IsSelectionMode())
+    if (handbook && !IsLocked() && !handbook->HoldsPage() && !handbook->IsSelectionMode())
         handbook->ShowInfo(Unit().UnitData());
 }
 
@@ -251,9 +251,8 @@ void Slot::PinTooltipToPanelLeft(TooltipDisplayer& tooltip) const {
     tooltip.ApplyAnchoredLayoutAndFit({place + kPinnedTooltipOffset, {1, 1}}, true);
 }
 
-HandbookScript* Slot::HandbookToFocus() const {
-    HandbookScript* handbook = isLocked_ ? nullptr : Handbook();
-    return handbook && handbook->HasPlacedUnit(ID) ? handbook : nullptr;
+HandbookScript* Slot::HandbookToTurn() const {
+    return isLocked_ ? nullptr : Handbook();
 }
 
 void Slot::OnPointerEnter(PointerEvent* event) {
@@ -275,13 +274,13 @@ void Slot::OnPointerUp(PointerEvent* event) {
     // A press that has become a drag of the list, or was broken off, isn't eligible any more.
     const bool isTap = !event || (event->isClickEligible && held < LongPressThreshold);
     if (!wasPressed || Touch::Enabled() || !isTap) return;
-    if (HandbookScript* handbook = HandbookToFocus()) handbook->UpdateFocus(ID, false, true);
+    if (HandbookScript* handbook = HandbookToTurn()) handbook->TurnToItem(ID, false);
 }
 
 void Slot::OnPointerClick(PointerEvent* event) {
     if (!Touch::Enabled() || ID.empty() || !IsPrimary(event)) return;
-    if (HandbookScript* handbook = HandbookToFocus())
-        handbook->UpdateFocus(ID, true, true);
+    if (HandbookScript* handbook = HandbookToTurn())
+        handbook->TurnToItem(ID, true);
     else
         TogglePinnedHover();
 }

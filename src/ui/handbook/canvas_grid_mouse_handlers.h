@@ -79,7 +79,7 @@ private:
     void ShowLockTip(HandbookScript& handbook) override;
 };
 
-// On an item in a recipe: a short press goes to it on the grid. In the camp's purchase windows its tooltip
+// On an item in a recipe: a short press turns to its page. In the camp's purchase windows its tooltip
 // stands to the left of the window.
 class CanvasCombUnitMouseHandler : public HandbookEntryView,
                                    public PointerDownHandler,
@@ -104,8 +104,8 @@ public:
     void OnPointerClick(PointerEvent* event) override;
 
 private:
-    // Null when its item isn't on a grid to which it could lead.
-    HandbookScript* HandbookToFocus() const;
+    // Null when its item has no page that could be shown.
+    HandbookScript* HandbookToTurn() const;
     void PinTooltipToPanelLeft(TooltipDisplayer& tooltip) const;
     const EntityDataSO* Record() const override;
     Mask CurrentMask() const override;

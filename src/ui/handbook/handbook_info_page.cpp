@@ -67,6 +67,7 @@ void ShowLine(Label& line, const std::string& text) {
 }  // namespace
 
 void Page::Clear() {
+    shownID_.clear();
     for (const Ref<Label>& line : {nameText, textCost, textTag, textMaxLevel}) ShowLine(*line, "");
     SetPicture(nullptr);
     ClearRarityDisplay();
@@ -84,6 +85,7 @@ void Page::Show(const CanvasGridUnitData& entry, const HandbookCatalog& catalog)
     if (const std::optional<HandbookItem> item = HandbookItem::Of(record))
         return RestoreItemInfo(*item, catalog);
     Clear();
+    shownID_ = entry.ID;
     SetPicture(entry.Sprite);
     if (const auto* skill = dynamic_cast<SkillDataSO*>(record)) UpdateLootInfo(*skill);
     if (const auto* enemy = dynamic_cast<EnemyDataSO*>(record)) UpdateEnemyInfo(*enemy);
@@ -96,6 +98,7 @@ void Page::Show(const CanvasGridUnitData& entry, const HandbookCatalog& catalog)
 
 void Page::RestoreItemInfo(const HandbookItem& item, const HandbookCatalog& catalog) {
     Clear();
+    shownID_ = item.record->ID;
     SetPicture(item.sprite);
     ShowName(Texts::GetItemDisplayName(*item.record));
     ShowLine(*textCost, Texts::Word("Cost_Title") + ToText(item.buyCost) + " <sprite name=\"Wealth\">");

@@ -30,6 +30,8 @@ public:
     void Show(const CanvasGridUnitData& entry, const HandbookCatalog& catalog);
     void RestoreItemInfo(const HandbookItem& item, const HandbookCatalog& catalog);
     void Clear();
+    // Empty while it shows nothing.
+    const std::string& ShownID() const { return shownID_; }
 
 private:
     void UpdateLootInfo(const SkillDataSO& skill);
@@ -58,6 +60,7 @@ private:
     SceneObject& Append(ScrollView& list, const SceneObject& original, std::string name);
     static void ShowFromTop(ScrollView& list);
 
+    std::string shownID_;
     std::vector<Ref<SceneObject>> rows_;
 };
 

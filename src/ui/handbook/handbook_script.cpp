@@ -108,6 +108,8 @@ void Script::ApplyDefaultOpenViewState() {
 }
 
 void Script::OnEnable() {
+    rightPageContent->Clear();
+    isPageBeyondGrid_ = false;
     ApplyDefaultOpenViewState();
     tabGroup->SelectTabByIndex(0);
     tabGroup_Type->SelectTabByIndex(0);
@@ -146,6 +148,7 @@ void Script::OnDestroy() {
 
 void Script::OnLocaleChanged() {
     ShowPage();
+    rightPageContent->Clear();
     if (IsRefreshing())
         focusAfterRefresh_ = true;
     else
@@ -181,6 +184,7 @@ void Script::ChangeTab(Tab tab) {
         RefreshBookSpiritFeatureState();
     }
     if (std::exchange(currentTab_, tab) == tab) return;
+    isPageBeyondGrid_ = false;
     tabGroup_Type->SelectTabByIndex(static_cast<std::int32_t>(tab));
     TurnPage();
 }
@@ -265,10 +269,15 @@ void Script::ClearHighlight() {
         before->GetMouseHandler().ApplyCurrentMask();
 }
 
-void Script::SetHighlight(CanvasGridUnit& unit) {
+void Script::MoveHighlight(CanvasGridUnit& unit) {
     ClearHighlight();
     highlightObj_ = unit;
+    isPageBeyondGrid_ = false;
     unit.GetMouseHandler().ApplyCurrentMask();
+}
+
+void Script::SetHighlight(CanvasGridUnit& unit) {
+    MoveHighlight(unit);
     ShowInfo(unit.UnitData());
 }
 
@@ -282,9 +291,28 @@ void Script::UpdateFocus(std::string id, bool showTooltip, bool scrollToItem) {
     if (scrollToItem) sheet->ScrollTo(*unit);
 }
 
+void Script::TurnToItem(std::string id, bool showTooltip) {
+    if (HasPlacedUnit(id)) return UpdateFocus(std::move(id), showTooltip, true);
+    lastFocusedItemID_ = std::move(id);
+    TryRestoreOrClearRightPanel();
+    isPageBeyondGrid_ = true;
+}
+
 void Script::ShowInfo(const CanvasGridUnitData& entry) {
     if (currentTab_ == Tab::Item) lastFocusedItemID_ = entry.ID;
     rightPageContent->Show(entry, *catalog_);
+}
+
+bool Script::HoldsPage() const {
+    const std::string& id = rightPageContent->ShownID();
+    return highlightObj_ || (!id.empty() && !HasPlacedUnit(id));
+}
+
+bool Script::TryKeepPage() {
+    CanvasGridUnit* unit = sheet->FindPlaced(rightPageContent->ShownID());
+    if (!unit || unit->UnitData().IsLocked) return isPageBeyondGrid_;
+    MoveHighlight(*unit);
+    return true;
 }
 
 bool Script::TryFocusFirstPlacedItem() {
@@ -300,7 +328,7 @@ void Script::FocusFirstItem() {
     focusAfterRefresh_ = false;
     RefreshLoadoutHighlights();
     tabTextTransition_.RestoreForLayout();
-    if (!TryFocusFirstPlacedItem()) TryRestoreOrClearRightPanel();
+    if (!TryKeepPage() && !TryFocusFirstPlacedItem()) TryRestoreOrClearRightPanel();
     tabTextTransition_.Play(tabTextAppearDuration);
 }
 

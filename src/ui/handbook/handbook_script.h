@@ -69,7 +69,11 @@ public:
     void SetHighlight(CanvasGridUnit& unit);
     // With `showTooltip`, as if the unit had been tapped.
     void UpdateFocus(std::string id, bool showTooltip, bool scrollToItem);
+    // As `UpdateFocus` where the item is on the grid. What the filters hide is shown on the right page alone.
+    void TurnToItem(std::string id, bool showTooltip);
     void ShowInfo(const CanvasGridUnitData& entry);
+    // Whether the right page shows what the player has chosen, and so doesn't follow the pointer.
+    bool HoldsPage() const;
 
     // ---- as another window's pick list; that window keeps the picks
     struct Selection {
@@ -113,10 +117,13 @@ private:
     void PrepareTabTextTransition();
     void OnLocaleChanged();
 
+    // Unless the page that is being read can stay.
     void FocusFirstItem();
+    bool TryKeepPage();
     bool TryFocusFirstPlacedItem();
     void TryRestoreOrClearRightPanel();
     void ClearHighlight();
+    void MoveHighlight(CanvasGridUnit& unit);
 
     void RefreshUnlockedItems();
     HandbookCatalog::Listing LoadCurrentTab() const;
@@ -150,6 +157,8 @@ private:
     Ref<CanvasGridUnit> highlightObj_;
     // The right page keeps it when the filters leave nothing on the grid.
     std::string lastFocusedItemID_;
+    // A recipe led to an item that the grid didn't list.
+    bool isPageBeyondGrid_ = false;
     HandbookTabTextTransition tabTextTransition_;
     Ref<CameraBrain> brain_;
     SubscriptionBag subscriptions_;

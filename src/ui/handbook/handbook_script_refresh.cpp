@@ -6,6 +6,7 @@
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/handbook/handbook_filter_panel.h"
+#include "ui/handbook/handbook_info_page.h"
 #include "ui/handbook/handbook_sheet.h"
 
 namespace game {
@@ -39,6 +40,8 @@ void Script::PrewarmCache() {
 
 void Script::InvalidateCache(bool refreshImmediately) {
     cacheDirty_ = true;
+    // Its recipes show what was locked.
+    rightPageContent->Clear();
     if (refreshImmediately) {
         if (!IsPanelOpen()) ApplyDefaultOpenViewState();
         RequestAsyncRefresh(IsPanelOpen());
@@ -153,9 +156,13 @@ Routine Script::RefreshAllRoutine(bool useTopologyTransition) {
     if (useTopologyTransition) sheet->BeginGridFadeIn();
     sheet->RestoreMobileTileLayout();
 
-    const HandbookSheet::OnPlaced onPlaced = [this](CanvasGridUnit& unit) {
+    // The page that is being read waits for its own entry.
+    const bool isPageListed =
+        std::ranges::count(listing_.entries, rightPageContent->ShownID(), &CanvasGridUnitData::ID) > 0;
+    const HandbookSheet::OnPlaced onPlaced = [this, isPageListed](CanvasGridUnit& unit) {
         AnimateUnitAppearance(unit);
-        TryFocusFirstItemDuringRefresh(unit);
+        if (!isPageListed || unit.UnitData().ID == rightPageContent->ShownID())
+            TryFocusFirstItemDuringRefresh(unit);
     };
     co_await sheet->PlaceAsync(refresh, currentTab_, listing_.entries, onPlaced);
     sample.PlacementMilliseconds = timer.Lap();

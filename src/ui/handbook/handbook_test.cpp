@@ -8,15 +8,19 @@
 #include "catalog/records/tower_data.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_item_pool.h"
+#include "engine/base/holds.h"
 #include "engine/base/log.h"
+#include "engine/base/scope_exit.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
+#include "engine/registry/type_info.h"
 #include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/text/sprite_sheet.h"
 #include "engine/ui/widgets/toggle.h"
 #include "field/entities/base_register.h"
 #include "meta/enemy_handbook_progress.h"
@@ -26,11 +30,16 @@
 #include "player/weapon_skill_data.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
 #include "save/save_manager.h"
 #include "skills/skill_texts.h"
+#include "testing/family_trial.h"
+#include "testing/finger.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "testing/play_texts.h"
 #include "ui/handbook/canvas_grid_tile.h"
 #include "ui/handbook/canvas_grid_unit.h"
@@ -162,6 +171,40 @@ protected:
         Sheet().ScrollTo(unit);
         Run(0.4);
         return *unit.OccupiedTiles().front();
+    }
+    std::vector<CanvasCombUnitMouseHandler*> RecipeSlots() {
+        return Page().Object().GetAllBelow<CanvasCombUnitMouseHandler>();
+    }
+    void ClickInRecipe(const CanvasCombUnitMouseHandler& slot) {
+        ScrollView& list = *Page().CombList;
+        const RectTransform& content = list.Content()->Transform().MakeRect();
+        const float above =
+            content.LocalRect().YMax() - BoundsIn(content, slot.Transform().MakeRect()).Center().y;
+        const float view = list.ViewRect().Size().y, hidden = content.Size().y - view;
+        if (hidden > 0) list.SetVerticalPosition(1 - Clamp01((above - view / 2) / hidden));
+        Step();
+        Click(slot);
+    }
+    // Clicks every picture in the recipes of these entries of the grid.
+    std::string DescribeDeadLinks(const std::vector<std::string>& ids) {
+        return FaultsAmong(ids, [&](const std::string& id) {
+            std::string faults;
+            Book().TurnToItem(id, false);
+            for (std::size_t i = 0; i < RecipeSlots().size(); ++i) {
+                const std::string aim = RecipeSlots()[i]->ID;
+                const bool isLocked = RecipeSlots()[i]->IsLocked();
+                ClickInRecipe(*RecipeSlots()[i]);
+                if (Page().ShownID() != (isLocked ? id : aim)) faults += " no page of " + aim;
+                Book().TurnToItem(id, false);
+            }
+            return faults;
+        });
+    }
+    std::vector<std::string> UnlockedOnGrid() {
+        std::vector<std::string> ids;
+        for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
+            if (!unit->UnitData().IsLocked) ids.push_back(unit->UnitData().ID);
+        return ids;
     }
     CanvasGridUnit& FirstWhere(FunctionRef<bool(const CanvasGridUnitData&)> isWanted) {
         for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
@@ -487,6 +530,69 @@ TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
 
     Press("Check_Rank1");
     EXPECT_FALSE(Book().HasPlacedUnit("T_Pistol"));
+}
+
+// What an item is made of is mostly less rare than itself.
+TEST_F(Handbook, EveryPictureInARecipeLeadsToItsPageWhateverIsFiltered) {
+    for (const bool isPhone : {false, true}) {
+        StartAtFirstShop(*this);
+        Sheet().useMobileCompactLayout = isPhone;
+        PlayByFinger(isPhone);
+        const ScopeExit mouse([] { PlayByFinger(false); });
+        Open();
+        for (const char* view : {"AvailableTab", "AllTab"}) {
+            Press(view);
+            for (int rank = 1; rank <= 5; ++rank) Press(Format("Check_Rank{0}", rank));
+            for (int rank = 1; rank <= 5; ++rank) {
+                SCOPED_TRACE(Format("{0}, rank {1}", view, rank));
+                Press(Format("Check_Rank{0}", rank));
+                const std::vector<std::string> ids = UnlockedOnGrid();
+                EXPECT_FALSE(ids.empty());
+                EXPECT_EQ(DescribeDeadLinks(SomeOf(ids, 3)), "");
+                Press(Format("Check_Rank{0}", rank));
+            }
+            for (int rank = 1; rank <= 5; ++rank) Press(Format("Check_Rank{0}", rank));
+        }
+    }
+}
+
+TEST_F(Handbook, ThePageThatIsReadStaysWhileItsEntryIsListed) {
+    StartAtFirstShop(*this);
+    Open();
+    Press("AllTab");
+    for (const auto& [tab, id, others, own] :
+         {std::tuple("ItemTab", "T_MetalTorrent", "Check_Rank1", "Check_Rank5"),
+          {"LootTab", "S_BagofGold", "Check_ActiveSkill", "Check_PassiveSkill"}}) {
+        SCOPED_TRACE(tab);
+        Press(tab);
+        Click(Reveal(Unit(id)));
+        for (int press = 0; press < 2; ++press) {
+            Press(others);
+            EXPECT_EQ(Page().ShownID(), id);
+            EXPECT_EQ(Book().HighlightObj(), &Unit(id));
+        }
+        Press(own);
+        EXPECT_EQ(Book().HighlightObj(), Book().PlacedUnits().at(0).Get());
+        EXPECT_EQ(Page().ShownID(), Book().PlacedUnits().at(0)->UnitData().ID);
+        Press(own);
+    }
+
+    // Whom a recipe has led to something that isn't listed goes on reading too, also with the pointer on the
+    // grid.
+    Press("ItemTab");
+    for (int rank = 1; rank <= 4; ++rank) Press(Format("Check_Rank{0}", rank));
+    Click(Reveal(Unit("T_MetalTorrent")));
+    const std::string part = RecipeSlots().at(0)->ID;
+    ClickInRecipe(*RecipeSlots().at(0));
+    EXPECT_FALSE(Book().HasPlacedUnit(part));
+    EXPECT_EQ(Book().HighlightObj(), nullptr);
+    MoveTo(*Book().PlacedUnits().at(0));
+    Press("Check_Rank1");
+    EXPECT_EQ(Page().ShownID(), part);
+    for (int rank = 2; rank <= 4; ++rank) Press(Format("Check_Rank{0}", rank));
+    EXPECT_EQ(Book().HighlightObj(), &Unit(part));
+    Press("LootTab");
+    EXPECT_EQ(Book().HighlightObj(), Book().PlacedUnits().at(0).Get());
 }
 
 // No item is of the Energy family alone, so its switch leaves none.
