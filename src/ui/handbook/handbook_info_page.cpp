@@ -21,6 +21,7 @@
 #include "skills/skill_data_manager.h"
 #include "skills/skill_texts.h"
 #include "ui/handbook/canvas_grid_mouse_handlers.h"
+#include "ui/handbook/handbook_script.h"
 #include "ui/handbook/handbook_texts.h"
 #include "ui/tooltips/item_tooltip_displayers.h"
 #include "ui/tooltips/mechanism_explanations.h"
@@ -244,8 +245,16 @@ void Page::UpdateCombFormula(const std::string& id, const HandbookCatalog& catal
         if (!recipes.empty()) CreateCombFormulaTitleLabel(key);
         for (const HandbookCatalog::Recipe& recipe : recipes) CreateCombFormulaItem(recipe, catalog);
     };
-    const std::vector<HandbookCatalog::Recipe> made = HandbookCatalog::RecipesFor(id),
-                                               used = HandbookCatalog::RecipesWith(id);
+    const std::vector<HandbookCatalog::Recipe> made = HandbookCatalog::RecipesFor(id);
+    std::vector<HandbookCatalog::Recipe> used = HandbookCatalog::RecipesWith(id);
+    // Whoever picks items looks for what goes with the picks that are there.
+    const auto* handbook = Object().TryGetAbove<HandbookScript>();
+    if (handbook && handbook->IsSelectionMode())
+        std::ranges::stable_partition(used, [&](const HandbookCatalog::Recipe& recipe) {
+            return std::ranges::all_of(recipe.parts, [&](const std::string& part) {
+                return part == id || handbook->IsLoadoutSelected(part);
+            });
+        });
     addSection("Need_Title", made);
     addSection("Combine_Title", used);
     if (made.empty() && used.empty()) CreateCombFormulaTitleLabel("NoRelativeCombination");

@@ -758,6 +758,32 @@ TEST_F(Handbook, AsAPickListItShowsTheCandidatesAndLeavesThePicksToItsHost) {
     EXPECT_GT(Book().PlacedUnits().size(), 2u);
 }
 
+TEST_F(Handbook, InAPickListRecipesAreReadWithoutPickingAndThoseOfThePicksComeFirst) {
+    StartAtFirstShop(*this);
+    Open();
+    Press("AllTab");
+    const std::vector<std::string> all = UnlockedOnGrid();
+    PressKey(key::kTab);
+    Run(1);
+    Ids picks;
+    int toggles = 0;
+    HandbookScript::Selection selection{{all.begin(), all.end()},
+                                        [&](const std::string& id) { return picks.contains(id); },
+                                        [&](const std::string& id) {
+                                            ++toggles;
+                                            if (picks.erase(id) == 0) picks.insert(id);
+                                        }};
+    ASSERT_TRUE(Window().BeginSelection(Find("Settlement"), selection, [] {}));
+    Settle();
+    ASSERT_NE(HandbookCatalog::RecipesWith("P_Weight").at(0).result, "T_HeavyShotgun");
+    Click(Reveal(Unit("T_ShotGun")));
+    Click(Reveal(Unit("P_Weight")));
+    EXPECT_EQ(RecipeSlots().at(2)->ID, "T_HeavyShotgun");
+    for (int rank = 1; rank <= 3; ++rank) Press(Format("Check_Rank{0}", rank));
+    EXPECT_EQ(DescribeDeadLinks(SomeOf(UnlockedOnGrid(), 5)), "");
+    EXPECT_EQ(toggles, 2);
+}
+
 TEST(HandbookWords, EachPlaceholderTakesOneValueInReadingOrder) {
     const float values[] = {2.5f, 0.25f, 0.5f, 3.5f};
     const auto red = [](const char* text) { return Format("<color=#E30000>{0}</color>", text); };
