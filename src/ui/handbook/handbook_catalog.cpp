@@ -308,10 +308,11 @@ bool Catalog::IsItemDirectlyUnlocked(const HandbookItem& item) const {
 
 bool Catalog::IsItemUnlocked(std::string_view id) const {
     if (candidates_) return candidates_->contains(id);
-    if (lockedGeneratedItemIds_.contains(id)) return false;
+    // A pure run sells its picks, also those that other runs only make.
     if (refreshPureItemIds_ && refreshPureItemIds_->contains(id)) return true;
     // The shop doesn't ask whether the player could also make it.
     if (itemIdsOnSale_.contains(id)) return true;
+    if (lockedGeneratedItemIds_.contains(id)) return false;
     const std::optional<HandbookItem> item = HandbookItem::Find(id);
     return !effectivelyLockedIds_.contains(id) && (!item || IsItemDirectlyUnlocked(*item));
 }
@@ -325,6 +326,7 @@ bool Catalog::IsItemAvailableByToken(const HandbookItem& item) const {
     const std::string& id = item.record->ID;
     if (!onlyAvailable_) return true;
     if (refreshNoConnectorItemIds_ && refreshNoConnectorItemIds_->contains(id)) return false;
+    if (refreshPureItemIds_ && refreshPureItemIds_->contains(id)) return true;
     if (IsGeneratedItem(id)) return availableGeneratedItemIds_.contains(id);
     return IsItemAvailableForRun(item);
 }

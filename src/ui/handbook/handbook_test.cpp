@@ -639,6 +639,21 @@ TEST_F(Handbook, TheSwitchOfAFamilySaysItsNameAsItsTokenDoes) {
     }
 }
 
+// Two of them are never sold in another run.
+TEST_F(Handbook, APureRunListsEveryPick) {
+    StartInCamp(*this);
+    const std::vector<std::string> picks{"T_Pistol", "T_AK47",           "T_ShotGun",
+                                         "P_Spring", "P_MechanicalSeed", "P_RedFruit"};
+    GameBlackBoard::Instance()->SetGameMode(EGameMode::Pure);
+    GameBlackBoard::Instance()->SetPureModeSelectedItemIds(picks);
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    WaitForShop(*this);
+    Open();
+    EXPECT_EQ(Shown(), Ids(picks.begin(), picks.end()));
+    Press("AllTab");
+    for (const std::string& id : picks) EXPECT_FALSE(Unit(id).UnitData().IsLocked) << id;
+}
+
 TEST_F(Handbook, EachBoxStandsForItsOwnItems) {
     StartAtFirstShop(*this);
     Open();
