@@ -103,8 +103,13 @@ bool PassLootTypeFilter(const HandbokFilter& filter, const SkillDataSO& skill) {
     return skill.SkillType == ESkillType::Active ? filter.FilterActiveSkill : filter.FilterPassiveSkill;
 }
 
-bool PassTagFilterForLoot(const HandbokFilter& filter, const SkillDataSO& skill) {
-    return filter.PassTagFilter(SkillTokenRequirementHelper::GetRequiredTags(&skill));
+// The last of an entry's filters, so that only what the tags alone hide is counted.
+bool PassTagFilterOrCount(const HandbokFilter& filter, std::span<const EItemTag> tags,
+                          Catalog::Listing& listing) {
+    if (filter.PassTagFilter(tags)) return true;
+    listing.hiddenForOtherTags +=
+        std::ranges::any_of(tags, [&](EItemTag tag) { return filter.FilterTags.contains(tag); });
+    return false;
 }
 
 bool PassRarityFilterForLoot(const HandbokFilter& filter, std::int32_t rarity) {
@@ -373,8 +378,10 @@ Catalog::Listing Catalog::LoadAllTowers(const HandbokFilter& filter) const {
         if (!isUnlocked && (candidates_ || onlyAvailable_)) continue;
         ++listing.total;
         listing.unlocked += isUnlocked;
-        if (filter.PassTagFilter(item.tags) && filter.FilterRarities.contains(item.rarity) &&
-            PassItemTypeFilter(filter, item.type) && IsItemAvailableByToken(item))
+        if (!filter.FilterRarities.contains(item.rarity) || !PassItemTypeFilter(filter, item.type) ||
+            !IsItemAvailableByToken(item))
+            continue;
+        if (PassTagFilterOrCount(filter, item.tags, listing))
             listing.entries.push_back({id,
                                        EnumToShape(item.shape),
                                        item.sprite,
@@ -397,15 +404,12 @@ Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
         const bool isUnlocked = IsLootUnlocked(*skill);
         ++listing.total;
         listing.unlocked += isUnlocked;
-        if (PassLootTypeFilter(filter, *skill) && PassTagFilterForLoot(filter, *skill) &&
-            PassRarityFilterForLoot(filter, skill->Rarity) && IsLootAvailableByToken(*skill))
-            listing.entries.push_back({skill->ID,
-                                       {{0, 0}},
-                                       skill->Icon,
-                                       SkillTokenRequirementHelper::GetRequiredTags(skill.Get()),
-                                       skill.Get(),
-                                       {},
-                                       !isUnlocked});
+        if (!PassLootTypeFilter(filter, *skill) || !PassRarityFilterForLoot(filter, skill->Rarity) ||
+            !IsLootAvailableByToken(*skill))
+            continue;
+        const std::vector<EItemTag> tags = SkillTokenRequirementHelper::GetRequiredTags(skill.Get());
+        if (PassTagFilterOrCount(filter, tags, listing))
+            listing.entries.push_back({skill->ID, {{0, 0}}, skill->Icon, tags, skill.Get(), {}, !isUnlocked});
     }
     return listing;
 }

@@ -80,6 +80,8 @@ public:
         std::vector<CanvasGridUnitData> entries;
         // Of the whole tab, whatever the filter.
         std::int32_t unlocked = 0, total = 0, recordCount = 0;
+        // What isn't listed although one of its tags is chosen, because another isn't.
+        std::int32_t hiddenForOtherTags = 0;
         // None for one that was never filled.
         std::optional<HandbookTabType> tab;
 

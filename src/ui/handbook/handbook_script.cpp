@@ -40,6 +40,7 @@ REGISTER_TYPE(HandbookScript)
     .Field("rightPageContent", &Script::rightPageContent)
     .Field("lockTip", &Script::lockTip)
     .Field("emptyNote", &Script::emptyNote)
+    .Field("familiesNote", &Script::familiesNote)
     .Field("refreshUnitsPerFrame", &Script::refreshUnitsPerFrame)
     .Field("refreshWorkBudgetMilliseconds", &Script::refreshWorkBudgetMilliseconds)
     .Field("logsRefreshPerformance", &Script::logsRefreshPerformance)
@@ -248,6 +249,15 @@ void Script::UpdateProgressLine() {
     const std::string count =
         Format("{0}/{1}", isLoot ? std::ssize(listing_.entries) : listing_.unlocked, listing_.total);
     unlockedText->SetText(HandbookTexts::Word(isLoot ? "Loot_Count_Title" : "Unlocked_Title", {count}));
+}
+
+// Entries must belong to no other family than the chosen ones.
+void Script::UpdateFamilyNotes() {
+    const bool isEmpty = listing_.entries.empty();
+    emptyNote->SetActive(isEmpty && !filters->Filter().FilterTags.empty());
+    LocalizationKit::SetLocalization(familiesNote.Get(), "UI_Handbook", "MoreInFamilies",
+                                     {listing_.hiddenForOtherTags});
+    familiesNote->Object().SetActive(!isEmpty && listing_.hiddenForOtherTags > 0);
 }
 
 // ---- the focus

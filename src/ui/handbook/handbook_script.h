@@ -39,6 +39,8 @@ public:
     Ref<HandbookLockTip> lockTip;
     // Shown in place of entries when the chosen families have none of their own.
     Ref<SceneObject> emptyNote;
+    // Says below the entries how many more belong to a chosen family and to others too.
+    Ref<Label> familiesNote;
     // A frame's work on the grid ends at whichever comes first.
     std::int32_t refreshUnitsPerFrame = 64;
     float refreshWorkBudgetMilliseconds = 2;
@@ -112,6 +114,7 @@ private:
     void SetDiscoveryTabUIState();
     void ApplySelectionPresentation();
     void UpdateProgressLine();
+    void UpdateFamilyNotes();
     void OnCampIntroductionCompleted(const std::string& npcId);
     void TurnPage();
     void PrepareTabTextTransition();

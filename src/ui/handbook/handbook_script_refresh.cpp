@@ -139,8 +139,7 @@ Routine Script::RefreshAllRoutine(bool useTopologyTransition) {
     sample.RefreshUnlockedMilliseconds = timer.Lap();
     listing_ = LoadCurrentTab();
     UpdateProgressLine();
-    // Entries must belong to no other family than the chosen ones.
-    emptyNote->SetActive(listing_.entries.empty() && !filters->Filter().FilterTags.empty());
+    UpdateFamilyNotes();
     sample.LoadDataMilliseconds = timer.Lap();
 
     ClearHighlight();

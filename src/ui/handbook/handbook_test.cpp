@@ -596,13 +596,16 @@ TEST_F(Handbook, ThePageThatIsReadStaysWhileItsEntryIsListed) {
 }
 
 // No item is of the Energy family alone, so its switch leaves none.
-TEST_F(Handbook, AnEmptyGridSaysWhy) {
+TEST_F(Handbook, AShortOrEmptyGridSaysWhatItsFamilyStillHas) {
     for (const char* language : {"en", "zh-Hans"}) {
         StartAtFirstShop(*this, {.language = language});
         Open();
         Press("AllTab");
         for (const char* tab : {"ItemTab", "LootTab"}) {
             Press(tab);
+            std::map<std::string, std::size_t> members;
+            for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
+                for (const EItemTag tag : unit->UnitData().Tags) ++members["Tag_" + EnumName(tag)];
             for (const Toggle* family : Find("Filters/Tags").GetAllBelow<Toggle>()) {
                 SCOPED_TRACE(family->Name());
                 Press(family->Name());
@@ -612,9 +615,22 @@ TEST_F(Handbook, AnEmptyGridSaysWhy) {
                     EXPECT_EQ(DescribeTextFaults(*note), "");
                     SavePicture(Format("handbook_empty_{0}", language));
                 }
+                const SceneObject* more = TryFind("Grid/FamiliesNote");
+                const std::size_t hidden = members[family->Name()] - Shown().size();
+                EXPECT_EQ(more != nullptr, hidden > 0 && !note);
+                if (more) {
+                    EXPECT_THAT(more->Get<Label>().Text(), ::testing::HasSubstr(std::to_string(hidden)));
+                    const Vector3 top = more->Get<Label>().Rect().WorldCorners()[1],
+                                  bottom = Sheet().gridScrollRect->ViewRect().WorldCorners()[0];
+                    EXPECT_LE(top.y, bottom.y + 0.001f) << "lies on the entries";
+                }
                 Press(family->Name());
             }
         }
+        Press("ItemTab");
+        Press("Tag_Freeze");
+        EXPECT_EQ(DescribeTextFaults(*this), "");
+        SavePicture(Format("handbook_families_{0}", language));
     }
 }
 
@@ -636,6 +652,45 @@ TEST_F(Handbook, TheSwitchOfAFamilySaysItsNameAsItsTokenDoes) {
         SavePicture(Format("handbook_family_{0}", language));
         MoveTo(Page());
         EXPECT_EQ(LockTip(), "");
+    }
+}
+
+// Its name says so in both languages.
+TEST_F(Handbook, WhateverBearsTheOrdinarySymbolNeedsNoToken) {
+    StartAtFirstShop(*this);
+    Find<ShopItemPool>().tokenList = {EItemTag::Normal};
+    Open();
+    const Ids available = Shown();
+    Press("LootTab");
+    const Ids skills = Shown();
+    Press("AllTab");
+    const auto expectAllAmong = [&](const Ids& found) {
+        int count = 0;
+        for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
+            if (const CanvasGridUnitData& entry = unit->UnitData();
+                Holds(entry.Tags, EItemTag::Normal) && !entry.IsLocked) {
+                ++count;
+                EXPECT_TRUE(found.contains(entry.ID)) << entry.ID;
+            }
+        EXPECT_GT(count, 20);
+    };
+    expectAllAmong(skills);
+    Press("ItemTab");
+    expectAllAmong(available);
+}
+
+TEST_F(Handbook, AFamilyHasOneSymbolOnItsSwitchAndOnThePages) {
+    StartAtFirstShop(*this);
+    Open();
+    const SpriteSheet& symbols = *Load<SpriteSheet>("Sprite Assets/Tag_Sheet");
+    for (const Toggle* family : Find("Filters/Tags").GetAllBelow<Toggle>()) {
+        EItemTag tag{};
+        ASSERT_TRUE(TryParseEnum(family->Name().substr(4), tag));
+        const auto symbol = std::ranges::find(symbols.characters, HandbookTexts::GetTagSpriteName(tag),
+                                              &SheetCharacter::name);
+        ASSERT_NE(symbol, symbols.characters.end());
+        EXPECT_EQ(symbol->sprite, family->Object().FindChild("Icon")->Get<Image>().Sprite())
+            << family->Name();
     }
 }
 

@@ -42,8 +42,8 @@ bool Texts::UsesChineseEnemyLabels() {
 }
 
 std::string Texts::GetTagSpriteName(EItemTag tag) {
-    // "Wealth" itself is the coin.
-    if (tag == EItemTag::Wealth) return "WealthToken";
+    // The plain names are the coin and the drop that are gained in a fight.
+    if (tag == EItemTag::Wealth || tag == EItemTag::Mana) return EnumName(tag) + "Token";
     return tag == EItemTag::Coating ? "Paint" : tag == EItemTag::None ? "Normal" : EnumName(tag);
 }
 
