@@ -17,6 +17,7 @@
 #include "field/grid/input/key_board_manager.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "run/loop/level_manager.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 namespace game {
 
@@ -53,8 +54,12 @@ ShopSlot& ShopCostLabel::Slot() const {
 
 void ShopCostLabel::OnPointerEnter(PointerEvent*) {
     const auto* mouse = MouseInputManager::TryGetExisting();
-    if ((mouse && !mouse->GameplayInputEnabled()) || !Slot().ShopItem() || !Slot().CanBeLocked()) return;
-    SetShown(lockMark, true);
+    if ((mouse && !mouse->GameplayInputEnabled()) || !Slot().ShopItem()) return;
+    if (Slot().CanBeLocked() || Slot().HasDiscount()) ShowLockTip();
+}
+
+void ShopCostLabel::ShowLockTip() {
+    SetShown(lockMark, Slot().CanBeLocked());
     SetShown(tipLock, true);
     RefreshLockTipText();
     isShowTip_ = true;
@@ -62,16 +67,23 @@ void ShopCostLabel::OnPointerEnter(PointerEvent*) {
 
 void ShopCostLabel::OnPointerExit(PointerEvent*) {
     // Not the discount's tip: a reroll may have discounted the offer while the pointer rested here.
-    if (isShowTip_) HideLockTip();
+    if (isShowTip_ && !MobileTooltipInteraction::IsPinned(this)) HideLockTip();
 }
 
 void ShopCostLabel::OnClickLockButton() {
-    if (isShowTip_ && Slot().CanBeLocked()) RefreshLockTipText();
+    if (isShowTip_) RefreshLockTipText();
+    // A finger that is refused has seen no tip before.
+    if (!MobileTooltipInteraction::Enabled() || !Slot().HasDiscount()) return;
+    if (MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
+            if (self) self->HideLockTip();
+        }))
+        ShowLockTip();
 }
 
 void ShopCostLabel::RefreshLockTipText() {
+    const char* key = Slot().HasDiscount() ? "Reduced" : Slot().Locked() ? "Unlock" : "Locked";
     if (Label* text = tipLock ? tipLock->TryGetBelow<Label>(true) : nullptr)
-        LocalizationKit::SetLocalization(text, "UI_Gameplay", Slot().Locked() ? "Unlock" : "Locked");
+        LocalizationKit::SetLocalization(text, "UI_Gameplay", key);
 }
 
 void ShopCostLabel::HideLockTip() {
@@ -88,13 +100,20 @@ void ShopCostLabel::ResetTip() {
 void ShopCostLabel::ShowDiscountTip(float share) {
     // A reroll or a skill may reduce the offer on whose price the pointer rests; then it can't be locked.
     HideLockTip();
+    SetLitByPointer(false);
     SetShown(tipDiscount, true);
     if (Label* text = tipDiscount ? tipDiscount->TryGetBelow<Label>(true) : nullptr)
         text->SetText(Format("−{0}%", RoundToInt(share * 100)));
 }
 
 void ShopCostLabel::HideDiscountTip() {
+    SetLitByPointer(true);
     SetShown(tipDiscount, false);
+}
+
+// Light invites to press.
+void ShopCostLabel::SetLitByPointer(bool isLit) {
+    if (auto* tag = TryGet<Button>()) tag->SetTransition(isLit ? LookTransition::Tint : LookTransition::None);
 }
 
 void ShopRefreshBtn::OnEnable() {

@@ -14,7 +14,7 @@ namespace game {
 
 class ShopSlot;
 
-// The tips of a price tag: that a press locks the offer, and that it is discounted.
+// The tips of a price tag: that a press locks the offer, or why it can't, and that it is discounted.
 class ShopCostLabel : public Component, public PointerEnterHandler, public PointerExitHandler {
 public:
     // A faint lock that shows what a press would do.
@@ -35,7 +35,9 @@ public:
 
 private:
     ShopSlot& Slot() const;
+    void ShowLockTip();
     void HideLockTip();
+    void SetLitByPointer(bool isLit);
 
     bool isShowTip_ = false;
 };

@@ -1,4 +1,5 @@
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/records/tower_data.h"
 #include "core/language/localization_kit.h"
 #include "core/logging/game_log.h"
 #include "economy/coin_manager.h"
@@ -39,6 +40,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 
 #include <set>
@@ -332,6 +334,38 @@ TEST_F(Shop, AHalfPriceOfferShakesAtTheClickThatWouldLockIt) {
     EXPECT_FALSE(slot.Locked());
     Run(0.5);
     EXPECT_LT(Distance(tag.LocalPosition(), rest), 0.01f);
+}
+
+// Its tag lit up like any other, and only the next reroll told that it wasn't kept.
+TEST_F(Shop, AReducedOfferSaysThatItCantBeKept) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        Open(40, {.language = language});
+        StockShop(*this, {"T_Pistol", "T_Pistol"});
+        ShopSlotAt(1).SetDiscount(3, 2);
+        const auto tag = [](std::size_t slot) -> const ShopCostLabel& {
+            return *ShopSlotAt(slot).Object().TryGetBelow<ShopCostLabel>();
+        };
+        const std::string reduced = LocalizationKit::GetLocalizedText("UI_Gameplay", "Reduced");
+        for (const std::size_t slot : {0, 1}) {
+            MoveTo(tag(slot));
+            Run(0.5);
+            EXPECT_EQ(tag(slot).Get<Image>().Tint() == Color::White(), slot == 1);
+            EXPECT_EQ(tag(slot).lockMark->IsActive(), slot == 0);
+            EXPECT_EQ(tag(slot).tipLock->TryGetBelow<Label>()->Text() == reduced, slot == 1);
+            EXPECT_EQ(DescribeTextFaults(*this), "");
+        }
+        SavePicture(Format("shop_reduced_{0}", language));
+
+        // A finger is told once it has tried, until it touches something else.
+        PlayByFinger(true);
+        const ScopeExit mouse([] { PlayByFinger(false); });
+        Click(tag(1));
+        Run(1);
+        EXPECT_TRUE(tag(1).tipLock->IsActive());
+        Click(tag(0));
+        EXPECT_TRUE(ShopSlotAt(0).Locked());
+        EXPECT_FALSE(tag(1).tipLock->IsActive());
+    }
 }
 
 TEST_F(Shop, AnOfferThatIsReducedUnderThePointerNoMoreShowsThatItCanBeLocked) {
