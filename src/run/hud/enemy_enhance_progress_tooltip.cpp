@@ -54,6 +54,12 @@ float PushInside(float min, float max, float limitMin, float limitMax) {
     return max > limitMax ? limitMax - max : 0;
 }
 
+bool IsBossRound(std::int32_t round) {
+    EndlessLevelManager* rounds = EndlessLevelManager::TryGetExisting();
+    const RoundRuntimeDataPtr data = rounds ? rounds->GetRoundData(round) : nullptr;
+    return data && data->IsBossWave();
+}
+
 }  // namespace
 
 void EnemyEnhanceProgressTooltip::OnCreate() {
@@ -91,7 +97,8 @@ std::string EnemyEnhanceProgressTooltip::GetRoundDescription(std::int32_t round)
 }
 
 void EnemyEnhanceProgressTooltip::SetTooltipData(const EnemyTagSO* tag, std::int32_t round) {
-    const std::string caption = GetRoundDescription(round);
+    std::string caption = GetRoundDescription(round);
+    if (IsBossRound(round)) caption = LocalizationKit::GetLocalizedText(kTable, "WithBoss", {caption});
     SetIconVisible(tag != nullptr);
     if (!tag) return label->SetText(caption + LocalizationKit::GetLocalizedText(kTable, "EnemyTagDefault"));
     icon->SetSprite(tag->Icon);

@@ -1,3 +1,4 @@
+#include "core/language/localization_kit.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
@@ -16,6 +17,7 @@
 #include "run/hud/sprite_alpha_progress_outline.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
 #include "testing/play_enemies.h"
@@ -24,6 +26,7 @@
 #include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_texts.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
@@ -68,6 +71,30 @@ TEST_F(RoundInterface, TheCardFliesIntoItsFlagAndTheRowMovesUp) {
     Run(0.5);
     EXPECT_EQ(Find<EnemyEnhanceProgressSystem>().Tooltip()->CurrentFlag(), &flag);
     SavePicture("flag_tooltip");
+}
+
+TEST_F(RoundInterface, AFlagSpeaksOfItsBossWhereOneComes) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        StartAtFirstShop(*this, {.language = language});
+        auto& row = Find<EnemyEnhanceProgressSystem>();
+        int bosses = 0;
+        for (std::int32_t round = 0; round < row.MaxRound(); ++round) {
+            SCOPED_TRACE(round);
+            row.RestoreRoundProgress(round, row.MaxRound());
+            const EnemyEnhanceProgressFlag& flag = FlagOf(round);
+            MoveTo(flag);
+            Run(0.2);
+            const bool hasBoss = EndlessLevelManager::Instance()->GetRoundData(round)->IsBossWave();
+            bosses += hasBoss;
+            const std::string withBoss = LocalizationKit::GetLocalizedText(
+                "Tooltip", "WithBoss", {row.Tooltip()->GetRoundDescription(round)});
+            EXPECT_EQ(row.Tooltip()->label->Text().starts_with(withBoss), hasBoss);
+            EXPECT_EQ(DescribeTextFaults(row.Tooltip()->Object()), "");
+            if (hasBoss) SavePicture(Format("flag_boss_{0}", language));
+            MoveTo(Aim::OnScreen({1, 1}));
+        }
+        EXPECT_GT(bosses, 1);
+    }
 }
 
 TEST_F(RoundInterface, TheHandbookCoversWhatWasOnItsWay) {
