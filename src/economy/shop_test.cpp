@@ -368,6 +368,19 @@ TEST_F(Shop, AReducedOfferSaysThatItCantBeKept) {
     }
 }
 
+TEST_F(Shop, ATrapStrikesWithTheAttackOnItsCard) {
+    StartOnOpenBoard(*this);
+    const auto trial = [&](const std::string& id) -> std::string {
+        const auto card = static_cast<float>(GameBlackBoard::Instance()->GetTowerData(id)->Atk);
+        GridUnit& trap = PutUnit(*this, id, {1, 1});
+        const float attack = trap.Get<TowerBase>().ReadPropertyValue(EUnitProperty::Atk);
+        trap.Destroy();
+        Step();
+        return attack == card ? "" : Format("{0} in place of {1}", attack, card);
+    };
+    EXPECT_EQ(FaultsAmong(MembersOf(Family::Traps), trial), "");
+}
+
 TEST_F(Shop, AnOfferThatIsReducedUnderThePointerNoMoreShowsThatItCanBeLocked) {
     Open();
     StockShop(*this, {"T_Pistol"});
