@@ -23,6 +23,7 @@
 #include "run/setup/custom_difficulty_selection_panel.h"
 #include "run/setup/teleport_panel.h"
 #include "save/save_manager.h"
+#include "testing/finger_fixture.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_run.h"
@@ -269,6 +270,32 @@ TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {
         GameBlackBoard::Instance()->GetDifficultySelectionState().SelectedModifiers,
         ElementsAre(DifficultyModifierSelection{"Enemy_Damage_Resist_Add", "Enemy_Damage_Resist_Add", 2}));
 }
+
+// Without a rule it is the normal one, and nobody who has turned to it wants that unasked.
+TEST_F(Camp, WhoeverSetsOutWithoutACustomRuleIsAskedOnce) {
+    const auto areRulesOpen = [this] { return Find<CustomDifficultySelectionPanel>().IsOpen(); };
+    for (const bool isByKey : {false, true}) {
+        SCOPED_TRACE(isByKey);
+        StartAsVeteran(0);
+        TeleportPanel::SaveDifficultyPreference(1, 0);
+        OpenTeleporter(*this);
+        const Aim there = Aim::OnScreen(Aim(Find("ConfirmButton")).Pixel(World()));
+        const auto press = [&] { isByKey ? PressKey(key::kReturn) : Click(there); };
+        // Whoever hurries on, in the same place, still sees them.
+        for (int presses = 0; presses < 2; ++presses) {
+            press();
+            Run(0.5);
+            EXPECT_TRUE(areRulesOpen());
+        }
+        PressKey(key::kEscape);
+        Run(0.5);
+        EXPECT_FALSE(areRulesOpen());
+        EXPECT_TRUE(Find<TeleportPanel>().IsOpen());
+        press();
+        EXPECT_FALSE(areRulesOpen() || Find<TeleportPanel>().IsOpen());
+    }
+}
+ALSO_BY_FINGER(Camp, WhoeverSetsOutWithoutACustomRuleIsAskedOnce);
 
 TEST_F(Camp, TheCustomDifficultyHasItsWordsAndLeavesTheArrowsFree) {
     StartAsVeteran(0);

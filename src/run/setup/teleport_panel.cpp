@@ -12,6 +12,7 @@
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_event.h"
+#include "engine/ui/pointer/press_times.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -130,6 +131,7 @@ void TeleportPanel::Show(Profile profile, Confirmed onConfirm, std::function<voi
     confirmCallback_ = std::move(onConfirm);
     cancelCallback_ = std::move(onCancel);
     modeUnlockProgress_ = GameModeUnlockProgress::Load();
+    hasSeenCustomRules_ = false;
     PrepareOptions();
     LoadCustomDifficulty();
     RestoreChoices();
@@ -225,9 +227,17 @@ TeleportPanel::TeleportSelectionResult TeleportPanel::BuildResult() const {
 void TeleportPanel::OnConfirmClicked() {
     if (!isOpen_ || lastConfirmationFrame_ == Clock().Frame() || !CanConfirmCurrentSelection()) return;
     lastConfirmationFrame_ = Clock().Frame();
+    if (LacksCustomRules() && !std::exchange(hasSeenCustomRules_, true)) return AskForCustomRules();
     TeleportSelectionResult result = BuildResult();
     if (result.GameMode == EGameMode::Pure) return OpenPureModeSelection(result);
     if (TryPayEntry(result.GameMode)) ConfirmSelectionResult(std::move(result));
+}
+
+// Whoever has chosen none may not know where they are.
+void TeleportPanel::AskForCustomRules() {
+    OnCustomDifficultyClicked();
+    // The button that closes them comes to lie under the pointer.
+    if (IsCustomPanelOpen()) customDifficultySelectionPanel->confirmButton->TakeNoPressFor(kSecondsToRead);
 }
 
 void TeleportPanel::ConfirmSelectionResult(TeleportSelectionResult result) {

@@ -156,6 +156,9 @@ private:
     void DeliverConfirmation();
     void Cancel();
     bool IsCustomPanelOpen() const;
+    // The custom difficulty without any rule is the normal one.
+    bool LacksCustomRules() const;
+    void AskForCustomRules();
     void CloseCustomPanelSilently();
     bool ShowsHints() const { return isOpen_ && !IsCustomPanelOpen() && !pureModeView_; }
 
@@ -227,6 +230,8 @@ private:
     std::optional<TeleportSelectionResult> confirmedResult_;
     std::int32_t lastConfirmationFrame_ = -1;
     bool hasCustomSceneOptions_ = false, hasCustomModeOptions_ = false;
+    // Since the window was opened.
+    bool hasSeenCustomRules_ = false;
     bool isInitialized_ = false, isOpen_ = false;
     // Until it has gone: a second press of Escape doesn't open the settings over a run that sets out.
     OpenWindow place_{[this] { OnCloseClicked(); }};

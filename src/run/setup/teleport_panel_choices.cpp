@@ -460,6 +460,12 @@ void TeleportPanel::TurnDifficultyPage(std::int32_t direction) {
     PlayPageTurnSound();
 }
 
+bool TeleportPanel::LacksCustomRules() const {
+    return !difficultyOptions_.empty() && difficultyOptions_[currentDifficultyIndex_].IsCustom &&
+           std::ranges::none_of(customDifficultySelectionState_.SelectedModifiers,
+                                [](const auto& modifier) { return modifier.Level > 0; });
+}
+
 void TeleportPanel::OnCustomDifficultyClicked() {
     if (!currentDifficultyProfile_ || difficultyOptions_.empty()) return;
     if (const auto& option = difficultyOptions_[currentDifficultyIndex_];
@@ -467,6 +473,7 @@ void TeleportPanel::OnCustomDifficultyClicked() {
         return;
     if (!customDifficultySelectionPanel)
         return GameLog::LogError("[TeleportPanel] 未配置 CustomDifficultySelectionPanel 预制体引用。");
+    hasSeenCustomRules_ = true;
     SetMainPanelInput(false);
     const auto confirmed = [this](const DifficultySelectionState&) {
         SetMainPanelInput(true);
