@@ -7,6 +7,7 @@
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/numbers.h"
@@ -19,7 +20,7 @@
 #include "meta/token_unlock_state.h"
 #include "player/weapon_skill_data.h"
 #include "run/loop/level_manager.h"
-#include "run/modes/game_mode_data.h"
+#include "run/modes/game_mode_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "save/format/save_fields.h"
 #include "save/save_manager.h"
@@ -44,8 +45,6 @@ T ValueOr(const RunCheckpointData& run, std::string_view key, T fallback) {
     return held ? *held : fallback;
 }
 
-constexpr std::int32_t kHighestExpressRank = 2;
-
 const MetaProgressDataSO* RecordOf(std::string_view id) {
     const Ref<MetaProgressDataSO>* record = GameBlackBoard::MetaProgressSO.Find(id);
     return record ? record->Get() : nullptr;
@@ -58,11 +57,16 @@ bool HasTokenFor(EItemTag tag, const RunProgressInputs* inputs) {
     return (skills && skills->HasSkillById(token)) || TokenUnlockState::IsTokenAvailable(inputs, token);
 }
 
+template <class Record>
+bool IsCheap(const Ref<Record>& item) {
+    constexpr std::int32_t kHighestRank = 2;
+    return item && static_cast<std::int32_t>(item->RankLevel) <= kHighestRank;
+}
+
 // What the shop could sell, and what is made of nothing else.
 template <class Record>
 bool IsBasicItem(const Ref<Record>& item, const RunProgressInputs* inputs) {
-    return item && item->CanSell && static_cast<std::int32_t>(item->RankLevel) <= kHighestExpressRank &&
-           item->CombFormula.empty() &&
+    return item->CanSell && item->CombFormula.empty() &&
            (item->UnlockCost < 1 || (inputs && ListHolds(inputs->UnlockedItems(), item->ID))) &&
            std::ranges::all_of(item->Tags, [&](EItemTag tag) { return HasTokenFor(tag, inputs); });
 }
@@ -168,16 +172,17 @@ void MetaProgressRuntime::TryGrantRoyalExpressItem() {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     const std::int32_t count = Amount(RoyalExpress, 1);
     if (royalExpressGrantedThisRun_ || count < 1 || !storage || !board) return;
+    // The mode may keep items out of the run, or bring the player's picks alone, which need no token.
+    if (auto* modes = GameModeManager::TryGetExisting()) modes->Init(false);
+    const ShopItemPool* pool = ShopItemPool::TryFind();
     const RunProgressInputs* inputs = SaveManager::ActiveProgressInputs();
     std::vector<std::string> candidates;
-    for (const std::string& id : board->GetAllTowersID())
-        if (IsBasicItem(board->GetTowerData(id), inputs)) candidates.push_back(id);
-    for (const std::string& id : board->GetAllGenesID())
-        if (IsBasicItem(board->GetGeneData(id), inputs)) candidates.push_back(id);
-    if (board->GetGameMode() == EGameMode::NoConnector) {
-        const OrderedSet<std::string> excluded = NoConnectorModeRules::BuildExcludedItemIds();
-        std::erase_if(candidates, [&](const std::string& id) { return excluded.Contains(id); });
-    }
+    const auto consider = [&](const std::string& id, const auto& item) {
+        if (!IsCheap(item) || (pool && !pool->PassesRuntimeItemFilters(id))) return;
+        if ((pool && pool->ShouldIgnoreTokenRule()) || IsBasicItem(item, inputs)) candidates.push_back(id);
+    };
+    for (const std::string& id : board->GetAllTowersID()) consider(id, board->GetTowerData(id));
+    for (const std::string& id : board->GetAllGenesID()) consider(id, board->GetGeneData(id));
     if (candidates.empty()) return;
     royalExpressGrantedThisRun_ = true;
     for (std::int32_t i = 0; i < count; ++i) storage->StoreNew(Random::Shared().Pick(candidates));

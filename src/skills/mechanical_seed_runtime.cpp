@@ -4,6 +4,7 @@
 #include "combat/session/combat_entity_lifecycle.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "core/variants/content_variant.h"
+#include "economy/items_to_be_had.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
@@ -60,6 +61,14 @@ GeneRecommendationOptions GetRecommendationOptionsForRewardRarity(EItemRarity ra
     GeneRecommendationOptions options = RecommendationOptions();
     for (const auto& [id, gene] : GameBlackBoard::GenesSO)
         if (!gene || gene->RankLevel != static_cast<std::int32_t>(rarity)) options.ExcludedGeneIds.insert(id);
+    return options;
+}
+
+// A mode may sell only a part of the items.
+GeneRecommendationOptions OfThisRun(GeneRecommendationOptions options) {
+    ItemsToBeHad toBeHad;
+    for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+        if (!options.ExcludedGeneIds.contains(id) && !toBeHad.Contain(id)) options.ExcludedGeneIds.insert(id);
     return options;
 }
 
@@ -205,6 +214,7 @@ Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRoun
         const EItemRarity rarity = RollRewardRarity();
         std::string rewardId;
         co_await FindReward(rarity, rewardId);
+        // The picks of a pure run may have no charm, and yet the seed ripens.
         if (rewardId.empty()) rewardId = FindBestRewardGeneId(rarity);
         co_await MatureMechanicalSeed(seed, rewardId);
         co_await NextFrame();
@@ -216,7 +226,7 @@ Routine MechanicalSeedRuntime::FindReward(EItemRarity rolled, std::string& rewar
     using Module = GeneRecommendationModule;
     const GeneRecommendationSnapshot board = Module::CaptureSnapshot(RecommendationOptions());
     for (const EItemRarity rarity : GetRewardRaritySearchOrder(rolled)) {
-        const GeneRecommendationOptions options = GetRecommendationOptionsForRewardRarity(rarity);
+        const GeneRecommendationOptions options = OfThisRun(GetRecommendationOptionsForRewardRarity(rarity));
         Module::TopCandidateSearchState search = Module::BeginBestCandidateSearch(board, &options);
         while (!Module::StepBestCandidateSearch(search, kGeneChecksPerFrame)) co_await NextFrame();
         if (!search.BestCandidate) continue;

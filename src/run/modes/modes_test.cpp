@@ -16,6 +16,7 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/points.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_attack_solver_bullet.h"
@@ -26,6 +27,7 @@
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
+#include "meta/meta_progress_runtime.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -39,6 +41,7 @@
 #include "skills/companions/compound_eye_temporary_view.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/loot/skill_spawn_kit.h"
+#include "skills/mechanical_seed_runtime.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/finger.h"
@@ -721,6 +724,54 @@ TEST_F(Modes, BoxesOnTheBoardHoldSomethingWhateverWasPickedForAPureRun) {
     WinFight(*this);
     PlayToNextShop(*this);
     EXPECT_EQ(StoredCount(), 3u);
+}
+
+// Also those that the storage box brings at the start, and whatever token the profile lacks.
+TEST_F(Modes, TheGiftsOfAPureRunAreAmongItsPicks) {
+    StartInCamp(*this, {}, [] {
+        MainProgressData bought;
+        bought.Inputs.SetUnlockedMetaProgress({"RoyalExpress"});
+        SaveManager::Instance()->SaveMainProgressFrom(bought, {MainProgressField::UnlockedMetaProgress});
+    });
+    for (const std::vector<std::string>& picks :
+         {std::vector<std::string>{"T_Pistol", "T_IceShooter", "P_Spring", "P_Scope", "T_Revolver", "P_Ice"},
+          // Each is made of others.
+          {"T_Revolver", "T_VenomGun", "T_PoisonWall", "T_IceWall", "P_CrystalSpike", "P_LuckyKey"}}) {
+        StartRun(EGameMode::Pure, picks);
+        const auto& box = *StorageBoxController::Instance();
+        EXPECT_EQ(box.Items().size(), 1u);
+        for (int runs = 0; runs < 30; ++runs) MetaProgressRuntime::Instance()->OnNewRunStarted();
+        std::set<std::string> gifts;
+        for (const StorageBoxItem* gift : box.Items()) gifts.insert(gift->ID());
+        EXPECT_GT(gifts.size(), 3u);
+        EXPECT_THAT(picks, testing::IsSupersetOf(gifts));
+        SaveManager::Instance()->DeleteAutoSave();
+    }
+}
+
+// Or into any charm, where none was picked.
+TEST_F(Modes, AClockworkSeedOfAPureRunRipensIntoOneOfItsPicks) {
+    for (const std::vector<std::string>& charms : {std::vector<std::string>{"P_Spring", "P_Scope"}, {}}) {
+        std::vector<std::string> picks{"T_Pistol", "T_AK47", "T_ShotGun", "T_BurstRifle", "P_MechanicalSeed"};
+        picks.insert(picks.end(), charms.begin(), charms.end());
+        if (charms.empty()) picks.emplace_back("T_IceShooter");
+        StartRun(EGameMode::Pure, picks);
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        Find<UnlockChunkManager>().OpenAllChunks();
+        Run(0.5);
+        PutUnit(*this, "T_Pistol", {1, 1});
+        PutUnit(*this, "P_MechanicalSeed", {1, 2});
+        for (int round = 0; round < 2; ++round) {
+            StartFight(*this);
+            WinFight(*this);
+            PlayToNextShop(*this);
+            ASSERT_TRUE(RunUntil([] { return !MechanicalSeedRuntime::IsMaturing(); }));
+        }
+        const std::string grown = Find<GeneBase>().ContentId();
+        EXPECT_NE(grown, "P_MechanicalSeed");
+        if (!charms.empty()) EXPECT_THAT(charms, testing::Contains(grown));
+        SaveManager::Instance()->DeleteAutoSave();
+    }
 }
 
 // Her gun turns to the stone, and lies over it from then on.
