@@ -72,9 +72,14 @@ void CampNpcFunctionUnlockPanel::RefreshLocalizedText() {
     if (!activeDefinition_) return;
     const std::string feature = "<b>" + activeDefinition_->GetFeatureName() + "</b>";
     titleLabel->SetText(Texts::Get("UI_CampFunctionUnlockTitle"));
-    descriptionLabel->SetText(
+    std::string description =
         Texts::Get("UI_CampFunctionUnlockCostWithIcon", {activeDefinition_->Cost, feature}) + "\n" +
-        Texts::Get("UI_CampFunctionUnlockReady"));
+        Texts::Get("UI_CampFunctionUnlockReady");
+    // The forge alone arms nobody, which one should know before it is paid for.
+    if (activeDefinition_->NpcId == InRunEventCatalog::BlacksmithNpcId &&
+        !InRunEventPersistence::IsNpcRescued(InRunEventCatalog::AntiquarianNpcId))
+        description += "\n<size=80%>" + Texts::Get("UI_CampFunctionUnlockNeedsTokens") + "</size>";
+    descriptionLabel->SetText(description);
     confirmLabel->SetText(Texts::Get("UI_CampFunctionUnlockConfirm"));
     RefreshState();
 }

@@ -4,6 +4,7 @@
 #include "camp/food/camp_food_pickup.h"
 #include "camp/npcs/camp_npc_controller.h"
 #include "camp/npcs/camp_npc_function_unlock_panel.h"
+#include "camp/rescue/in_run_event_catalog.h"
 #include "economy/currency_manager.h"
 #include "engine/bodies/collider.h"
 #include "engine/input/input.h"
@@ -80,6 +81,30 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
     EXPECT_TRUE(anvil.IsActive());
     EXPECT_FALSE(smith.ShouldShowExclamation());
     EXPECT_EQ(SavedCrystals(), 50);
+}
+
+// The forge costs a third of a first purse, and alone arms nobody.
+TEST_F(CampPeople, SellNoForgeWithoutAWordOfTheTokens) {
+    const auto question = [this] {
+        TalkTo(*this, "BlackSmith");
+        const auto& window = Find<CampNpcFunctionUnlockPanel>();
+        EXPECT_TRUE(window.IsOpen());
+        EXPECT_EQ(DescribeTextFaults(*this), "");
+        return window.descriptionLabel->Text();
+    };
+    for (const std::string language : {"en", "zh-Hans"}) {
+        StartInCamp(*this, {.language = language}, [] {
+            InRunEventPermanentState progress = InRunEventPersistence::LoadPermanentState();
+            progress.RescuedNpcs = {{"BlackSmith", 1, true, false}};
+            InRunEventPersistence::SavePermanentState(progress, false, true);
+        });
+        const std::string note = InRunEventLocalization::Get("UI_CampFunctionUnlockNeedsTokens");
+        EXPECT_NE(question().find(note), std::string::npos) << language;
+
+        StartInFullCamp(*this, false, 0, {.language = language});
+        TalkTo(*this, "BlackSmith");
+        EXPECT_EQ(question().find(note), std::string::npos) << language;
+    }
 }
 
 // Many a player presses Space or clicks on to hurry a speech. The button lies where he clicked to begin it.
