@@ -12,6 +12,8 @@
 #include "field/grid/input/key_board_manager.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/unlock_window.h"
+#include "skills/hud/active_skill_btn.h"
+#include "skills/hud/skill_item_ui.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_next_run.h"
@@ -62,6 +64,24 @@ TEST_F(BoundKeys, AKeyGivenAwayLeavesAMouseOnTheCap) {
     Step(2);
     EXPECT_TRUE(mouse.IsActiveAndEnabled());
     SavePicture("camp_key_given_away");
+}
+
+TEST_F(BoundKeys, AKeyGivenAwayLeavesNoEmptyCapUnderASkill) {
+    Start();
+    WaitForOpenShop(*this);
+    GrantSkill(*this, "S_IceCube");
+    StartFight(*this);
+    for (const bool isBound : {true, false, true}) {
+        for (const auto& [action, code] :
+             {std::pair{EKeyBoardType::DragonSkill, 'q'}, {EKeyBoardType::ActiveSkill, int{key::kSpace}}})
+            Bind(isBound ? action : EKeyBoardType::RotateItemClockwise, code);
+        Step(2);
+        std::vector<const SceneObject*> caps{Find<ActiveSkillBtn>().keyText->Object().Parent()};
+        for (const SkillItemUI* slot : World().FindAll<SkillItemUI>())
+            if (slot->activeTip->IsActive()) caps.push_back(slot->activeTip.Get());
+        EXPECT_EQ(caps.size(), 2u);
+        for (const SceneObject* cap : caps) EXPECT_EQ(cap->Get<Image>().IsEnabled(), isBound) << cap->Path();
+    }
 }
 
 TEST_F(BoundKeys, DoNothingElseInTheCamp) {

@@ -97,8 +97,11 @@ void ActiveSkillBtn::Refresh() {
 
 void ActiveSkillBtn::Show(SkillDataSO& skillData) {
     if (skillData.Icon) skillImage->SetSprite(skillData.Icon);
-    if (const KeyBoardManager* keys = KeyBoardManager::TryGetExisting(); keys && keyText)
+    if (const KeyBoardManager* keys = KeyBoardManager::TryGetExisting(); keys && keyText) {
         keyText->SetText(keys->GetKeyName(EKeyBoardType::ActiveSkill));
+        // A key may be given to something else.
+        keyText->Object().Parent()->Get<Image>().SetEnabled(!keyText->Text().empty());
+    }
     SetVisible(true);
 }
 

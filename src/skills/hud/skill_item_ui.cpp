@@ -285,7 +285,10 @@ void SkillItemUI::SetDragonSkillUsageDisplay(std::int32_t remainingUses, bool vi
 void SkillItemUI::UpdateKeyDisplay(EKeyBoardType action) {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     Label* text = activeTip ? activeTip->TryGetBelow<Label>() : nullptr;
-    if (keys && text) text->SetText(keys->GetKeyName(action));
+    if (!keys || !text) return;
+    text->SetText(keys->GetKeyName(action));
+    // A key may be given to something else.
+    activeTip->Get<Image>().SetEnabled(!text->Text().empty());
 }
 
 void SkillItemUI::OnKeyBindingChanged(EKeyBoardType action, EKeySlot, std::int32_t) {
