@@ -139,6 +139,11 @@ TEST_F(Camp, AnAltarNamesTheTokenThatItsWeaponWaitsFor) {
     StandAt(*Forge("Bow"));
     EXPECT_THAT(Find("WeaponCard/Pivot/Content/TInfo").TryGetBelow<Label>()->Text(),
                 ::testing::HasSubstr("Blood Token"));
+    EXPECT_TRUE(TryFind("Bow/Lock"));
+    auto tokens = TokenUnlockState::LoadUnlocked();
+    tokens.insert("S_BloodToken");
+    TokenUnlockState::Save(tokens, {});
+    EXPECT_FALSE(TryFind("Bow/Lock"));
 }
 
 TEST_F(Camp, EveryAltarsCardHasRoomForItsWords) {

@@ -16,6 +16,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "field/grid/input/key_board_manager.h"
 #include "meta/character_weapon_unlock_state.h"
+#include "meta/token_unlock_state.h"
 #include "player/weapon_manager.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/transition_manager.h"
@@ -72,6 +73,7 @@ REGISTER_TYPE(WeaponStand)
     .Field("weaponName", &WeaponStand::weaponName)
     .Field("weaponTransform", &WeaponStand::weaponTransform)
     .Field("fireEffect", &WeaponStand::fireEffect)
+    .Field("lock", &WeaponStand::lock)
     .Field("requiresRepair", &WeaponStand::requiresRepair)
     .Field("repairCost", &WeaponStand::repairCost)
     .Field("altarSpriteRenderer", &WeaponStand::altarSpriteRenderer)
@@ -148,7 +150,8 @@ void WeaponStand::OnCreate() {
     }
     // One listener answers for all altars.
     if (allStands.empty())
-        for (Event<>* changed : {&Unlocks::Changed, &CampAltarRepairState::Changed})
+        for (Event<>* changed :
+             {&Unlocks::Changed, &CampAltarRepairState::Changed, &TokenUnlockState::Changed})
             changed->Add(&RefreshAllWeaponAssignments);
     allStands.push_back(this);
     RefreshAllWeaponAssignments();
@@ -157,7 +160,8 @@ void WeaponStand::OnCreate() {
 void WeaponStand::OnDestroy() {
     std::erase(allStands, this);
     if (allStands.empty())
-        for (Event<>* changed : {&Unlocks::Changed, &CampAltarRepairState::Changed})
+        for (Event<>* changed :
+             {&Unlocks::Changed, &CampAltarRepairState::Changed, &TokenUnlockState::Changed})
             changed->Remove(&RefreshAllWeaponAssignments);
 }
 
@@ -251,6 +255,7 @@ void WeaponStand::RefreshRepairState() {
                                                                        : repairedAltarSprite_);
     const bool isVisible = IsAvailable() && !presentationHidden_;
     if (weaponTransform) weaponTransform->Object().SetActive(isVisible);
+    if (lock) lock->SetActive(!HasUnlockedRequiredToken());
     const WeaponManager* weapons = WeaponManager::TryGetExisting();
     if (isVisible)
         ShowTaken(weapons && weapons->CurrentWeaponID() == weaponName);

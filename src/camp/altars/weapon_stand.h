@@ -47,6 +47,8 @@ public:
     std::string weaponName;
     Ref<engine::Transform> weaponTransform;
     Ref<ParticleSystem> fireEffect;
+    // Before a weapon that she can't take yet, since its token is missing.
+    Ref<SceneObject> lock;
     bool requiresRepair = false;
     std::int32_t repairCost = 100;
     Ref<SpriteRenderer> altarSpriteRenderer;
