@@ -3,7 +3,6 @@
 #include "core/events/events_manager.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
-#include "engine/registry/values.h"
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
@@ -72,11 +71,9 @@ void RestartButton::OnCreate() {
 }
 
 void RestartButton::OnEnable() {
-    const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
-    LevelState state = LevelState::Shop;
-    if (run) TryParseEnum(run->CurrentLevelState(), state);
     auto* label = Object().TryGetBelow<LocalizedText>(true);
     if (!label) return;
+    const LevelState state = SettingPanel::PhaseToComeBackTo();
     label->SetKey(state == LevelState::Shop   ? "Restart"
                   : state == LevelState::Loot ? "RestartAtChest"
                                               : "RestartAtTiles");

@@ -3,6 +3,7 @@
 #include "core/language/localization_kit.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
+#include "engine/registry/values.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/widgets/dropdown.h"
@@ -68,12 +69,15 @@ void EnsurePanel::ApplyType(EnsurePanelType type) {
     const bool asks = type == EnsurePanelType::BackToMenu;
     LocalizationKit::SetLocalization(titleText.Get(), "UI_Setting",
                                      asks ? "EnsurePanel" : "ChangeLanguageTips");
-    // Whoever leaves the camp loses nothing, and is told of no shop.
+    // Only a shop or a fight is undone when one leaves.
     const bool isInRun = LevelManager::TryGetExisting() != nullptr;
+    const LevelState phase = SettingPanel::PhaseToComeBackTo();
     LocalizationKit::SetLocalization(contentText.Get(), "UI_Setting",
-                                     !asks     ? "ChangeLanguageContent"
-                                     : isInRun ? "EnsureContent"
-                                               : "EnsureContentInCamp");
+                                     !asks                       ? "ChangeLanguageContent"
+                                     : !isInRun                  ? "EnsureContentInCamp"
+                                     : phase == LevelState::Shop ? "EnsureContent"
+                                     : phase == LevelState::Loot ? "EnsureContentAtChest"
+                                                                 : "EnsureContentAtTiles");
     if (button0) button0->SetActive(true);
     if (button1) button1->SetActive(asks);
 }
@@ -92,6 +96,13 @@ void SettingPanel::CloseEnsurePanel() {
 
 SettingPanel* SettingPanel::Find() {
     return engine::World::Current().FindFirst<SettingPanel>(true);
+}
+
+LevelState SettingPanel::PhaseToComeBackTo() {
+    const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
+    LevelState phase = LevelState::Shop;
+    if (run) TryParseEnum(run->CurrentLevelState(), phase);
+    return phase;
 }
 
 void SettingPanel::ToggleSettings() {

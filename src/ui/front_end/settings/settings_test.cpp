@@ -27,6 +27,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_texts.h"
 #include "ui/front_end/settings/audio_setting.h"
 #include "ui/front_end/settings/credits.h"
 #include "ui/front_end/settings/display_controls.h"
@@ -113,16 +114,27 @@ TEST_F(Settings, TheyStayShutOnceTheRunIsOver) {
     EXPECT_FALSE(Panel().IsOpen());
 }
 
-TEST_F(Settings, OnlyInARunDoesTheQuestionSpeakOfAShop) {
-    const auto questionHere = [this] {
+TEST_F(Settings, TheQuestionSaysWhatIsLostHere) {
+    const auto expectQuestion = [this](const char* key) {
         Escape();
         Press("Content/Buttons/Quit");
-        return Find("Question/Text").Get<Label>().Text();
+        EXPECT_EQ(Find("Question/Text").Get<Label>().Text(),
+                  LocalizationKit::GetLocalizedText("UI_Setting", key));
+        EXPECT_EQ(DescribeTextFaults(Panel().Object()), "");
+        Escape();
+        Escape();
     };
     StartInCamp(*this);
-    EXPECT_EQ(questionHere(), LocalizationKit::GetLocalizedText("UI_Setting", "EnsureContentInCamp"));
+    expectQuestion("EnsureContentInCamp");
     StartAtFirstShop(*this);
-    EXPECT_EQ(questionHere(), LocalizationKit::GetLocalizedText("UI_Setting", "EnsureContent"));
+    expectQuestion("EnsureContent");
+    StartFight(*this);
+    expectQuestion("EnsureContent");
+    WinFight(*this);
+    Run(3);
+    expectQuestion("EnsureContentAtChest");
+    PlayToState(*this, LevelState::OpenChunk);
+    expectQuestion("EnsureContentAtTiles");
 }
 
 TEST_F(Settings, QuittingLeadsToATitleThatRuns) {
