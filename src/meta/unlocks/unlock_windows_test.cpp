@@ -31,6 +31,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_profile.h"
 #include "testing/play_skills.h"
+#include "testing/play_texts.h"
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/hud/hover_info_bubble_panel.h"
 
@@ -403,6 +404,28 @@ TEST_F(UnlockWindows, APriceIsRedWhileTheCrystalsDontSuffice) {
     Run(1.2);
     EXPECT_LT(Crystals(), 60);
     expectColors();
+}
+
+// Locked things then say in addition where tokens come from.
+TEST_F(UnlockWindows, EachTextFitsWhileTheAntiquarianIsYetToBeMet) {
+    for (const std::string language : {"en", "zh-Hans"}) {
+        Arrive(0, {.language = language});
+        InRunEventPersistence::ResetNpcRescueProgress();
+        const auto readAll = [&](auto& window) {
+            int read = 0;
+            for (const UnlockCard* card : window.Object().template GetAllBelow<UnlockCard>(true)) {
+                window.Select(card->Id);
+                Step(2);
+                EXPECT_EQ(DescribeTextFaults(*this), "") << language;
+                ++read;
+            }
+            EXPECT_GT(read, 7);
+            Click(*window.closeButton);
+            Run(1);
+        };
+        readAll(Open(Mode::CharacterWeapon, "BlackSmith"));
+        readAll(Open<UnlockerItemList>());
+    }
 }
 
 TEST_F(UnlockWindows, TheWheelMovesTheTokensFromAnywhereOnTheirWindow) {
