@@ -341,6 +341,32 @@ TEST_F(Effects, NoticesOfOnePlaceStandInLinesOfTheirOwn) {
     }
 }
 
+// As where a charm with two effects is taken from the four guns round it.
+TEST_F(Effects, NoticesOfNeighboursAreNotWrittenOverEachOther) {
+    const Vector3 charm{-4, -1, 0};
+    FloatingTextManager& texts = Find<FloatingTextManager>();
+    for (const auto& [text, lower] : {std::pair{"Range -15%", 0.0f}, {"Bullet speed -3", 0.25f}}) {
+        for (const Vector3 gun : {Vector3{-1, 0, 0}, {0, 1, 0}, {1, 0, 0}, {0, -1, 0}})
+            texts.ShowStatDebuffChange(charm + gun - Vector3{0, lower, 0}, text);
+        Run(0.1);
+    }
+    Run(0.4);
+    DrawSink sink;
+    for (Renderer* letters : texts.meshTextRenderer->Object().GetAllBelow<Renderer>()) letters->Draw(sink);
+    // A letter lies in a margin, and may reach into those of the two before it.
+    constexpr float kBare = 0.85f;
+    int letters = 0, overlapping = 0;
+    for (std::size_t i = 0; i < sink.Vertices().size(); i += 4, ++letters)
+        for (std::size_t other = 0; other + 8 < i; other += 4) {
+            const Vertex *one = &sink.Vertices()[i], *two = &sink.Vertices()[other];
+            const Vector3 size = one[2].position - one[0].position, apart = two[0].position - one[0].position;
+            overlapping += std::abs(apart.x) < size.x * kBare && std::abs(apart.y) < size.y * kBare;
+        }
+    EXPECT_GT(letters, 80);
+    // Margins alone may touch.
+    EXPECT_LT(overlapping, 3);
+}
+
 TEST_F(Effects, ArmorCountsWhenItsTokenArrivesAndNotForATowerThatIsGone) {
     auto &tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>(),
          &doomed = PutUnit(*this, "T_Pistol", {1, 5}).Get<TowerBase>();

@@ -51,10 +51,17 @@ constexpr double kStatChangeMergeQuietSeconds = 0.06;
 constexpr double kStatChangeMergeMaxWaitSeconds = 0.2;
 constexpr float kTextDepth = 10;
 constexpr float kExecuteIntensity = 999;
-// The room that a notice takes, in world units. A Chinese letter has three bytes, and is about that wide.
-constexpr float kNoticeLineHeight = 0.38f, kNoticeWidthPerByte = 0.15f;
+// The room that a notice takes, in world units, with some for the sway and the rise of its neighbours.
+constexpr float kNoticeLineHeight = 0.44f;
 // A higher pile would no longer point at its unit. Texts rise, so fewer fit below.
 constexpr std::int32_t kMostLinesAbove = 5, kMostLinesBelow = 3;
+
+float NoticeWidth(std::string_view text) {
+    float width = 0;
+    // A Chinese letter has three bytes.
+    for (const char byte : text) width += static_cast<signed char>(byte) < 0 ? 0.15f : 0.24f;
+    return width;
+}
 
 // Seconds of the player, half of one to notice the words. A Chinese letter has three bytes, and takes three
 // times as long.
@@ -121,7 +128,7 @@ public:
     // The nearest free line; the place itself when there is none.
     float Take(Vector2 place, std::string_view text, float scale, double now, float seconds) {
         std::erase_if(taken_, [&](const Line& line) { return line.endTime <= now; });
-        const float halfWidth = static_cast<float>(text.size()) * kNoticeWidthPerByte * scale / 2;
+        const float halfWidth = NoticeWidth(text) * scale / 2;
         const float height = kNoticeLineHeight * scale;
         for (std::int32_t step = 0; step <= 2 * kMostLinesAbove; ++step) {
             // By turns above and below it.
