@@ -318,7 +318,6 @@ TEST_F(Hud, ASpeechBubbleLeavesTheSignsForTheEnemiesInSight) {
     EnemySpawnPointTipUI& sign = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
     Run(3);
     const auto areaOf = [](const SceneObject& part) {
-        Rect area;
         const auto corners = part.Transform().TryRect()->WorldCorners();
         const auto onScreen = [&](int corner) {
             return WorldToScreen(CameraOf(part.Transform()), corners[corner]);
