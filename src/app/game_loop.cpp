@@ -111,7 +111,11 @@ int RunGame(const StartOptions& options) {
     }
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open(), SoundOutput::TryOpen);
 
-    if (!options.contentList.empty()) CompareWithList(GameContent(), options.contentList);
+    std::error_code failure;
+    if (!options.contentList.empty())
+        CompareWithList(GameContent(), options.contentList);
+    else
+        CompareWithOwnList(GameContent(), std::filesystem::read_symlink("/proc/self/exe", failure));
     const bool isFine = Play(*window, device.get(), options);
     // What the scenes set as they were unloaded is written too.
     Preferences::Shared().Flush();

@@ -14,6 +14,7 @@ namespace engine {
 namespace {
 
 constexpr std::string_view kFolder = "content/";
+constexpr const char* kOwnList = "content.list";
 
 // By path with extension: "SO/Towers/T_Pistol.json".
 using Sums = std::map<std::string, std::string, std::less<>>;
@@ -56,29 +57,58 @@ void ReadChanged(const ContentFile& file) {
     }
 }
 
-}  // namespace
+struct Difference {
+    std::vector<std::string> missing;
+    // A player's own are among them.
+    std::vector<const ContentFile*> changed;
+};
 
-void CompareWithList(const ContentFiles& files, const FilePath& list) {
-    if (!FileExists(list)) return;
+Difference Compare(const ContentFiles& files, const FilePath& list) {
     Sums sums;
     try {
         sums = ReadList(list);
     } catch (const Error& failure) {
         LogWarning("The list of the game's files can't be read: " + failure.Message());
     }
-    std::vector<const ContentFile*> changed;
+    Difference found;
     for (const auto& [name, sum] : sums) {
         const ContentFile* file = Find(files, name);
         if (!file)
-            AddContentFault(name + ": the file is missing", ReachOfContent(name));
+            found.missing.push_back(name);
         else if (!IsAsListed(*file, sum))
-            changed.push_back(file);
+            found.changed.push_back(file);
     }
-    // A player's own.
     for (const ContentFile* file : files.FindBelow("", "json"))
         if (!sums.contains(file->Name()) && ReachOfContent(file->path) == FaultReach::Play)
-            changed.push_back(file);
-    for (const ContentFile* file : changed) ReadChanged(*file);
+            found.changed.push_back(file);
+    return found;
+}
+
+void Tell(const Difference& found) {
+    for (const std::string& name : found.missing)
+        AddContentFault(name + ": the file is missing", ReachOfContent(name));
+    for (const ContentFile* file : found.changed) ReadChanged(*file);
+}
+
+// In a work tree that shares another's repository nobody can tell.
+bool HasGitWorkedSince(const FilePath& project, const FilePath& list) {
+    const FilePath git = project / ".git";
+    return FileExists(git) ||
+           (FileExists(git / "index") && LastWriteTime(git / "index") > LastWriteTime(list));
+}
+
+}  // namespace
+
+void CompareWithList(const ContentFiles& files, const FilePath& list) {
+    if (FileExists(list)) Tell(Compare(files, list));
+}
+
+void CompareWithOwnList(const ContentFiles& files, const FilePath& program) {
+    const FilePath folder = program.parent_path(), list = folder / kOwnList;
+    if (!FileExists(list) || HasGitWorkedSince(folder.parent_path().parent_path(), list)) return;
+    Difference found = Compare(files, list);
+    if (!found.changed.empty()) found.missing.clear();
+    Tell(found);
 }
 
 }  // namespace engine

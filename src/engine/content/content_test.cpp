@@ -377,6 +377,40 @@ TEST_F(ContentTest, AgainstTheListOnlyWhatIsMissingOrUnreadableIsAFault) {
     EXPECT_EQ(compare(), "");
 }
 
+// Beside the program lies what its build has left, which may be an older version's.
+TEST_F(ContentTest, AgainstItsOwnListAProgramOnlyMissesWhatNoUpdateTookAway) {
+    const FilePath git = folder_.Path() / ".git/index", program = folder_.Path() / "build/release/game";
+    const FilePath list = program.parent_path() / "content.list";
+    const auto isMissed = [&] {
+        ForgetLoadedAssets();
+        SetContentFolders({folder_.Path() / "content"});
+        CompareWithOwnList(GameContent(), program);
+        return !IsContentWhole();
+    };
+    std::string lines;
+    for (const char* name : {"content/SO/Cake.json", "content/SO/Pie.json"}) {
+        Write(name, "{}");
+        lines += "100644 " + GitSumHex(AsBytes("{}")) + " 0\t" + name + "\n";
+    }
+    Write("build/release/content.list", lines);
+    EXPECT_FALSE(isMissed());
+    DeleteFile(folder_.Path() / "content/SO/Pie.json");
+    EXPECT_TRUE(isMissed());
+    Write("content/SO/Cake.json", R"({"class": "Recipe"})");
+    EXPECT_FALSE(isMissed()) << "An update has changed another file.";
+    Write("content/SO/Cake.json", "{}");
+    Write("content/SO/Tart.json", R"({"class": "Recipe"})");
+    EXPECT_FALSE(isMissed()) << "An update has brought another file.";
+    DeleteFile(folder_.Path() / "content/SO/Tart.json");
+
+    Write(".git/index", "");
+    const auto listed = std::filesystem::last_write_time(list);
+    std::filesystem::last_write_time(git, listed - std::chrono::hours(1));
+    EXPECT_TRUE(isMissed());
+    std::filesystem::last_write_time(git, listed + std::chrono::hours(1));
+    EXPECT_FALSE(isMissed()) << "It was deleted with git.";
+}
+
 // Ten thousand objects come and go: no id repeats, and an inactive manager is found before any hook has run.
 TEST_F(ContentTest, IdsNeverRepeatAndInactiveOnesAreFound) {
     Write("Prefabs/Manager.json", R"({"active": false, "components": {"Watcher": {}}})");
