@@ -14,6 +14,7 @@
 #include "engine/storage/folder_lock.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/storage/preferences.h"
+#include "engine/storage/unfinished_files.h"
 #include "ui/front_end/settings/display_setting.h"
 
 #include <cstdio>
@@ -52,6 +53,7 @@ int Run(const StartOptions& options, std::string_view ownHelp) {
         // Two games would end each other's runs. The log, too, belongs to the one that came first.
         const auto lock = engine::FolderLock::TryTake(engine::PersistentDirectory());
         if (!lock) return TellThatTheGameIsOpen(options);
+        engine::DeleteUnfinishedFiles(engine::PersistentDirectory());
         engine::OpenLogFile(engine::PersistentDirectory());
         return RunGame(options);
     } catch (...) {

@@ -2,6 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/guid.h"
+#include "engine/storage/unfinished_files.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -14,6 +15,8 @@
 
 namespace engine {
 namespace {
+
+constexpr const char* kUnfinished = ".tmp";
 
 ErrorKind KindOf(int code, const FilePath& path) {
     std::error_code ignored;
@@ -197,7 +200,7 @@ void WriteFileAtomically(const FilePath& path, ByteSpan content, FlushMode flush
     const FilePath& target = linked.empty() ? path : linked;
     // Its own name each time: two programs that write at once don't share it.
     FilePath beside = target;
-    beside += "." + NewGuid() + ".tmp";
+    beside += "." + NewGuid() + kUnfinished;
     OpenFile file(beside, O_WRONLY | O_CREAT | O_EXCL, "create");
     TemporaryFile temporary(std::move(beside), leftover);
     file.Write(content);
@@ -205,6 +208,19 @@ void WriteFileAtomically(const FilePath& path, ByteSpan content, FlushMode flush
     file.Close();
     temporary.RenameOver(target);
     if (flush == FlushMode::ToDevice) FlushFolder(target.parent_path());
+}
+
+void DeleteUnfinishedFiles(const FilePath& folder) {
+    const std::string pattern = "*." + std::string(NewGuid().size(), '?') + kUnfinished;
+    const auto latest = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+    std::error_code failure;
+    for (std::filesystem::recursive_directory_iterator at(folder, failure), end; !failure && at != end;
+         at.increment(failure)) {
+        std::error_code gone;
+        if (at->is_regular_file(gone) && Matches(at->path().filename().string(), pattern) &&
+            at->last_write_time(gone) < latest && !gone)
+            std::filesystem::remove(at->path(), gone);
+    }
 }
 
 std::vector<FileInfo> ListFiles(const FilePath& folder, std::string_view pattern) {

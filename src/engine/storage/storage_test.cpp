@@ -6,6 +6,7 @@
 #include "engine/storage/folder_lock.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/storage/preferences.h"
+#include "engine/storage/unfinished_files.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -112,10 +113,17 @@ TEST(WriteFileAtomically, AKilledWriterLeavesOneWholeVersion) {
         const std::uint32_t found = ReadVersion(ReadTextFile(path));
         ASSERT_TRUE(found == finished || found == finished + 1) << found << " after " << finished;
         finished = found;
-        for (const FileInfo& file : ListFiles(data.Path(), "save.*.tmp")) {
+        const std::vector<FileInfo> unfinished = ListFiles(data.Path(), "save.*.tmp");
+        DeleteUnfinishedFiles(data.Path());
+        for (const FileInfo& file : unfinished) {
             ++killedInside;
-            DeleteFile(data.Path() / file.name);
+            const FilePath left = data.Path() / file.name;
+            ASSERT_TRUE(FileExists(left)) << "Another program might still be writing it.";
+            std::filesystem::last_write_time(left,
+                                             std::filesystem::last_write_time(left) - std::chrono::hours(2));
         }
+        DeleteUnfinishedFiles(data.Path());
+        ASSERT_EQ(ListFiles(data.Path()).size(), 1u);
     }
     EXPECT_GT(killedInside, 0) << "no kill met a half-written file: the test proves nothing";
     munmap(shared, sizeof finished);
