@@ -1,10 +1,23 @@
+#include "camp/in_run_event_manager.h"
+#include "camp/rescue/in_run_event_catalog.h"
+#include "core/vocabulary/game_mode.h"
+#include "core/vocabulary/level_state.h"
+#include "engine/base/enumerators.h"
+#include "engine/base/json.h"
 #include "engine/base/text.h"
+#include "engine/content/content_files.h"
 #include "engine/registry/type_info.h"
+#include "engine/storage/persistent_directory.h"
+#include "field/grid/input/key_board_data.h"
+#include "run/modes/game_mode_unlock_progress.h"
+#include "save/achievement_save_manager.h"
 #include "save/format/save_fields.h"
+#include "skills/loot/loot_chest_seed_context.h"
+#include "ui/front_end/settings/display_setting.h"
 
 #include <gtest/gtest.h>
 
-#include <fstream>
+#include <filesystem>
 #include <map>
 #include <set>
 
@@ -12,11 +25,15 @@ namespace game {
 namespace {
 
 constexpr const char* kList = "src/save/saved_names.txt";
+// Its line in the list. These belong to no record, enumeration or content: settings, files, and what a run
+// keeps with its units. Each is a text somewhere in the code.
+constexpr const char* kTexts = "Text";
 
-// By record or enumeration, each with its members and their types or numbers.
+// By file, record, enumeration or kind of content, each with its members and their types or numbers. An id
+// has neither.
 using Names = std::map<std::string, std::map<std::string, std::string>>;
 
-void Collect(const ValueType* type, Names& names, std::set<const ValueType*>& seen) {
+void AddType(const ValueType* type, Names& names, std::set<const ValueType*>& seen) {
     if (!type || !seen.insert(type).second) return;
     if (const EnumInfo* kinds = type->Enum())
         for (const EnumInfo::Member& member : kinds->Members())
@@ -24,52 +41,117 @@ void Collect(const ValueType* type, Names& names, std::set<const ValueType*>& se
     if (const TypeInfo* record = type->Record())
         for (const FieldInfo& field : record->Fields()) {
             names[record->Name()][field.Name()] = field.Type().Name();
-            Collect(&field.Type(), names, seen);
+            AddType(&field.Type(), names, seen);
         }
-    Collect(type->Element(), names, seen);
+    AddType(type->Element(), names, seen);
+}
+
+// One that files hold as a plain number or as a text.
+template <class Enum>
+void AddEnumeration(const std::string& name, Names& names) {
+    for (const Enum value : kEvery<Enum>)
+        names[name][std::string(EnumeratorName(value))] = std::to_string(static_cast<int>(value));
+}
+
+void AddIds(const JsonValue& record, const std::string& kind, Names& names) {
+    for (const char* key : {"ID", "id"})
+        if (const JsonValue* id = record.Find(key); id && id->IsText()) names[kind][id->AsText()];
+}
+
+// Whatever is bought, found or carried is kept by its id.
+void AddContent(Names& names) {
+    for (const ContentFile* file : GameContent().FindBelow("SO", "json")) {
+        const JsonValue record = ParseJson(ReadTextFile(file->file));
+        const JsonValue* kind = record.IsObject() ? record.Find("class") : nullptr;
+        if (!kind) continue;
+        AddIds(record, kind->AsText(), names);
+        if (const JsonValue* parts = record.Find("definitions"); parts && parts->IsArray())
+            for (const JsonValue& part : parts->Items()) AddIds(part, kind->AsText(), names);
+    }
+    for (const std::string_view land : SceneUnlockProgress::SceneIds) names["Land"][std::string(land)];
+    for (const InRunEventDefinition& rescue : InRunEventCatalog::All()) {
+        names["Rescue"][rescue.EventId];
+        names["Rescued"][rescue.NpcId];
+    }
 }
 
 Names SavedNames() {
     Names names;
     std::set<const ValueType*> seen;
-    for (const auto& fields : {MainSaveFields(), RunFileFields()})
-        for (const SaveField* field : fields)
-            if (field->type) Collect(&field->type(), names, seen);
+    const auto addFile = [&](const char* file, const std::vector<const SaveField*>& fields) {
+        for (const SaveField* field : fields) {
+            if (!field->type) continue;
+            names[file][std::string(field->key)] = field->type().Name();
+            AddType(&field->type(), names, seen);
+        }
+    };
+    addFile("mainsave.json", MainSaveFields());
+    addFile("autosave.json", RunFileFields());
+    AddType(&ValueTypeOf<SaveFileWrapper>(), names, seen);
+    AddType(&ValueTypeOf<AchievementSaveManager::AchievementSaveData>(), names, seen);
+    AddEnumeration<AchievementKey>("AchievementKey", names);
+    AddEnumeration<EGameMode>("EGameMode", names);
+    AddEnumeration<LevelState>("LevelState", names);
+    AddEnumeration<InRunEventLifecycle>("InRunEventLifecycle", names);
+    AddEnumeration<LootChestType>("LootChestType", names);
+    AddEnumeration<LootChestSource>("LootChestSource", names);
+    AddEnumeration<ScreenMode>("ScreenMode", names);
+    AddEnumeration<EKeyBoardType>("EKeyBoardType", names);
+    AddEnumeration<EKeySlot>("EKeySlot", names);
+    AddContent(names);
+    for (const FilePath& file : {SaveFilePolicy::GetPath(kMainSave), SaveFilePolicy::GetPath(kAutoSave),
+                                 AchievementSaveManager::GetSavePath()})
+        names["File"][file.lexically_relative(PersistentDirectory()).string()];
     return names;
 }
 
 Names ListedNames() {
     Names names;
-    std::ifstream file(kList);
-    for (std::string line; std::getline(file, line);) {
+    for (const std::string& line : Split(ReadTextFile(kList), "\n", EmptyParts::Drop)) {
         const std::vector<std::string> words = Split(line, " ", EmptyParts::Drop);
         for (std::size_t i = 1; i < words.size(); ++i) {
-            const std::size_t colon = words[i].find(':');
-            names[words[0]][words[i].substr(0, colon)] = words[i].substr(colon + 1);
+            const std::vector<std::string> parts = Split(words[i], ":");
+            names[words[0]][parts[0]] = parts.size() > 1 ? parts[1] : "";
         }
     }
     return names;
 }
 
-// What a record's file doesn't name is taken for absent, without a word. So a member that got another name
-// would be lost from every player's profile, and no test that writes and reads with one program could tell.
+// What a file names and the game no longer knows is taken for absent, without a word. So a member that got
+// another name would be lost from every player's profile, and no test that writes and reads with one program
+// could tell. Enumerations of records are saved by number: there another name may go into the list.
 TEST(SavedNames, StayAsPlayersHaveThem) {
-    const Names names = SavedNames(), listed = ListedNames();
+    Names listed = ListedNames();
+    listed.erase(kTexts);
+    const Names names = SavedNames();
     for (const auto& [owner, members] : listed)
         for (const auto& [member, type] : members) {
             const auto now = names.find(owner);
             EXPECT_TRUE(now != names.end() && now->second.contains(member) && now->second.at(member) == type)
-                << owner << "." << member << " stands in players' files: keep its name and its " << type
-                << ".";
+                << owner << "." << member << " stands in players' files: keep its name"
+                << (type.empty() ? "" : " and its " + type) << ".";
         }
     for (const auto& [owner, members] : names) {
         std::string line = owner;
-        for (const auto& [member, type] : members) line += " " + member + ":" + type;
+        for (const auto& [member, type] : members) line += " " + member + (type.empty() ? "" : ":" + type);
         const auto before = listed.find(owner);
         EXPECT_TRUE(before != listed.end() && before->second.size() >= members.size())
             << "What is new in it wants a place in " << kList << ":\n"
             << line;
     }
+}
+
+TEST(SavedNames, OfNoRecordStandInTheCode) {
+    std::string code;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator("src"))
+        if (const std::string name = entry.path().filename().string();
+            (name.ends_with(".cpp") || name.ends_with(".h")) && !name.ends_with("_test.cpp"))
+            code += ReadTextFile(entry.path());
+    const Names listed = ListedNames();
+    ASSERT_TRUE(listed.contains(kTexts));
+    for (const auto& [name, type] : listed.at(kTexts))
+        EXPECT_TRUE(code.find('"' + name + '"') != code.npos)
+            << name << " stands in players' files: keep its name.";
 }
 
 }  // namespace
