@@ -153,13 +153,8 @@ ScheduledInRunEventState* InRunEventManager::FindEntry(std::string_view eventId)
 }
 
 void InRunEventManager::OnCombatWaveCleared(std::int32_t completedWaves) {
-    if (!runState_) return;
-    permanentState_.TryRecordVictory(runState_->BattleOrdinal, completedWaves);
-    // A rescue or a victory that couldn't be written is tried again.
-    const InRunEventPermanentState stored = InRunEventPersistence::LoadPermanentState();
-    InRunEventPermanentState merged = stored;
-    merged.MergeProgressFrom(&permanentState_);
-    if (merged != stored) InRunEventPersistence::SavePermanentState(permanentState_, false);
+    if (runState_ && permanentState_.TryRecordVictory(runState_->BattleOrdinal, completedWaves))
+        InRunEventPersistence::SavePermanentState(permanentState_, false);
 }
 
 void InRunEventManager::RestoreRunState(const InRunEventRunState* state) {

@@ -1,7 +1,9 @@
 // What a full disk, a read-only folder and bad sectors may take from a player: nothing that the game still
 // knows.
 
-#include "camp/rescue/in_run_event_states.h"
+#include "camp/rescue/in_run_event_catalog.h"
+#include "camp/rescue/in_run_event_persistence.h"
+#include "catalog/black_board/game_black_board.h"
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
@@ -38,6 +40,13 @@ protected:
     static SaveManager& Saves() { return *Ref(SaveManager::TryGetExisting()); }
     static LevelManager& Level() { return *Ref(LevelManager::TryGetExisting()); }
     static FilePath RunFile() { return SaveFilePolicy::GetPath("autosave"); }
+    // Until its window can be used.
+    void WaitForSettlement() {
+        WaitForState(*this, LevelState::Settlement);
+        Run(1);
+        ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+        Run(0.5);
+    }
     // What the notice above all scenes says now.
     std::string Notice() const {
         const SceneObject* notice = TryFind("SaveTroubleNotice/Message");
@@ -150,27 +159,67 @@ TEST_F(DiskTrouble, WhoClosesTheGameWhileThereIsRoomForTheProfileAloneKeepsTheCr
     EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 20);
 }
 
-// The settlement holds whoever has won until the disk takes the crystals.
+// However the run ends: in the settlement, which holds whoever has won until the disk takes the crystals, or
+// by a new game after it went on.
 TEST_F(DiskTrouble, WhatARunHasOpenedWhileTheDiskWasFullIsKeptAtItsEnd) {
+    for (const bool isGivenUpAtTheTitle : {false, true}) {
+        SCOPED_TRACE(isGivenUpAtTheTitle ? "given up at the title" : "ended in the settlement");
+        // The robot opens its box after the next victory.
+        StartInCamp(*this, {}, [] {
+            InRunEventPermanentState rescues;
+            rescues.RescuedNpcs = {{std::string(InRunEventCatalog::BlacksmithNpcId), 1, true, true}};
+            rescues.AssistantRobotUnlocked = rescues.AssistantRobotUnlockStateInitialized = true;
+            rescues.AssistantRobotDialogueStage = 1;
+            rescues.AssistantRobotIntroductionCompletedBattleOrdinal = 0;
+            InRunEventPersistence::SavePermanentState(rescues, false, true);
+        });
+        SetOut(*this, {});
+        WaitForShop(*this);
+        Level().SkipRound(Level().MaxRound() - 1);
+        WaitForShop(*this);
+        LogCapture log;
+        WithFullDisk([&] {
+            StartFight(*this);
+            WinFight(*this);
+            WaitForSettlement();
+            if (!isGivenUpAtTheTitle) return;
+            Click(*Find<SettlementPanel>().continueEndlessButton);
+            WaitForState(*this, LevelState::Loot);
+            ChangeScene(*this, TransitionManager::Instance()->menuIndex);
+            WaitForMenu(*this);
+        });
+        if (isGivenUpAtTheTitle) {
+            ASSERT_TRUE(Saves().TryPrepareNewGame());
+        } else {
+            Click(*Find<SettlementPanel>().returnButton);
+            WaitForScene(*this, TransitionManager::Instance()->campIndex);
+        }
+        EXPECT_EQ(GameBlackBoard::Instance()->GetMaxUnlockedLinearTierIndex(), 1);
+        const auto profile = Saves().TryReadMainSaveSnapshot();
+        EXPECT_TRUE(profile->ForestCleared());
+        EXPECT_EQ(profile->DifficultyProgress()->MaxUnlockedLinearTierIndex, 1);
+        EXPECT_EQ(profile->PermanentEvents()->TotalVictories(), 1);
+        EXPECT_TRUE(InRunEventPersistence::IsAssistantRobotBoxAvailable(*profile->PermanentEvents()));
+        // The next one has won nothing yet.
+        Quit();
+        SaveManager::DeleteSaveFamily(kMainSave);
+    }
+}
+
+TEST_F(DiskTrouble, WhoClosesTheGameInTheSettlementIsPaidOnceTheDiskIsFree) {
     StartInCamp(*this);
-    SetOut(*this, {});
-    WaitForShop(*this);
-    Level().SkipRound(Level().MaxRound() - 1);
-    WaitForShop(*this);
     LogCapture log;
     WithFullDisk([&] {
+        SetOut(*this, {});
+        WaitForShop(*this);
         StartFight(*this);
-        WinFight(*this);
-        WaitForState(*this, LevelState::Settlement);
+        CurrencyManager::Instance()->GetCurrency(20);
+        Level().Defeat();
+        WaitForSettlement();
     });
-    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
-    Run(0.5);
-    Click(*Find<SettlementPanel>().returnButton);
-    WaitForScene(*this, TransitionManager::Instance()->campIndex);
-    const auto profile = Saves().TryReadMainSaveSnapshot();
-    EXPECT_TRUE(profile->ForestCleared());
-    EXPECT_EQ(profile->DifficultyProgress()->MaxUnlockedLinearTierIndex, 1);
-    EXPECT_EQ(profile->PermanentEvents()->TotalVictories(), 1);
+    Quit();
+    StartAtTitle(*this);
+    EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 20);
 }
 
 TEST_F(DiskTrouble, ARunThatNeverGotAFileIsNotGivenUpBeforeItCanBePaidFor) {
@@ -207,10 +256,7 @@ TEST_F(DiskTrouble, ARunThatIsLostAfterTheDiskWasFullStaysLost) {
     }
     StartFight(*this);
     Level().Defeat();
-    WaitForState(*this, LevelState::Settlement);
-    Run(1);
-    ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
-    Run(0.5);
+    WaitForSettlement();
     Click(*Find<SettlementPanel>().returnButton);
     WaitForScene(*this, TransitionManager::Instance()->menuIndex);
     EXPECT_FALSE(Saves().CheckCanContinue());
@@ -282,9 +328,7 @@ TEST_F(DiskTrouble, ABadSectorHoldsNobodyInTheSettlementAndBringsNoLostRunBack) 
                 const OutOfReach file(name);
                 LogCapture log;
                 Level().Defeat();
-                WaitForState(*this, LevelState::Settlement);
-                ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
-                Run(0.5);
+                WaitForSettlement();
                 if (isClosedThere) {
                     Quit();
                 } else {

@@ -6,6 +6,7 @@
 #include "economy/currency_manager.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "run/modes/game_mode_unlock_progress.h"
+#include "save/earned_progress.h"
 #include "save/format/save_fields.h"
 #include "save/save_manager.h"
 
@@ -223,7 +224,7 @@ void SaveManager::RecordForestClear(std::string_view mapId, std::int32_t complet
     if (completedWaves < kWavesOfAClear || mapId != "Forest" || HasClearedForest()) return;
     MainProgressData patch;
     patch.SetForestCleared(true);
-    if (!SaveMainProgressFrom(patch, {Field::ForestCleared}))
+    if (!EarnedProgress::Save(*this, patch, {Field::ForestCleared}))
         GameLog::LogError("[MapProgress] 森林通关进度未能写入主存档。");
 }
 

@@ -12,6 +12,7 @@
 #include "run/difficulty/difficulty_profile.h"
 #include "run/loop/level_manager.h"
 #include "save/achievement_save_manager.h"
+#include "save/earned_progress.h"
 #include "save/format/save_file_reading.h"
 #include "save/format/save_file_store.h"
 #include "save/save_content_sanitizer.h"
@@ -294,6 +295,7 @@ bool SaveManager::TrySettleAutoSave(const SaveFileWrapper& envelope) {
         GameLog::LogWarning("旧局结算字段损坏，放弃自动存档：" + failure.Message());
         return setAside(Result::Corrupt, SaveTrouble::RunIsUnreadable);
     }
+    EarnedProgress::SaveOwed(*this);
     const auto main = TryReadMainSaveSnapshot();
     if (!main) return false;
     if (mainSaveWasMissing_ || main->ProfileId != run.ProfileId)
@@ -327,11 +329,13 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
         return WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
     });
     if (isRunFileBehind_) return false;
+    EarnedProgress::SaveOwed(*this);
     SettleRunEntries(currentRun_->RunId());
     return true;
 }
 
 void SaveManager::OnApplicationQuit() {
+    EarnedProgress::SaveOwed(*this);
     // There may be room again, or for the profile alone. A run that was never saved has its fee back instead.
     if (!isRunFileBehind_ || SaveAutoSave()) return;
     if (currentRun_ && FileExists(SaveFilePolicy::GetPath(kAutoSave)))

@@ -13,6 +13,7 @@
 #include "meta/enemy_handbook_progress.h"
 #include "player/weapon_manager.h"
 #include "run/loop/transition_manager.h"
+#include "save/earned_progress.h"
 #include "save/format/save_fields.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
@@ -235,6 +236,7 @@ RunSettlementData RunSettlementData::From(const RunCheckpointData& run) {
 
 bool SaveManager::TrySettleRunCurrency(std::int32_t total, bool saveDifficultyProgress) {
     if (isResettingProfile_) return false;
+    EarnedProgress::SaveOwed(*this);
     try {
         if (!currentRun_) ThrowInvalidOperation("当前不是局内存档，不能结算战斗收益。");
         const auto stored = TryReadMainSaveSnapshot();
@@ -302,7 +304,7 @@ void SaveManager::CaptureDifficultyProgress(MainProgressData& destination) {
 bool SaveManager::SaveDifficultyProgressToMainSave() {
     MainProgressData patch;
     CaptureDifficultyProgress(patch);
-    return SaveMainProgressFrom(patch, {MainProgressField::DifficultyProgress});
+    return EarnedProgress::Save(*this, patch, {MainProgressField::DifficultyProgress});
 }
 
 void SaveManager::CaptureRunDifficultySelection(RunCheckpointData& destination) {

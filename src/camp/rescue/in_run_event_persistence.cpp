@@ -5,6 +5,7 @@
 #include "economy/currency_manager.h"
 #include "meta/enemy_handbook_progress.h"
 #include "meta/skin_selection_save_service.h"
+#include "save/earned_progress.h"
 #include "save/save_manager.h"
 
 namespace game {
@@ -88,7 +89,7 @@ bool InRunEventPersistence::SavePermanentState(State& state, bool notifyListener
     }
     MainProgressData patch;
     patch.SetPermanentEvents(state);
-    if (!saves->SaveMainProgressFrom(patch, {MainProgressField::PermanentEvents})) return false;
+    if (!EarnedProgress::Save(*saves, patch, {MainProgressField::PermanentEvents})) return false;
     saves->MainProgress().SetPermanentEvents(state);
     if (notifyListeners) NotifyPermanentStateChanged();
     return true;

@@ -128,6 +128,7 @@ public:
     void OnLateUpdate() override;
     void OnDisable() override;
     void OnDestroy() override;
+    void OnApplicationQuit() override;
 
     // Skills let the player lift obstacles and the dragon. Each has a vote, and one yes is enough.
     bool CanObstacleBeMoved() const { return !moveGrants_.empty(); }

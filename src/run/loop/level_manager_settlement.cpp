@@ -13,7 +13,6 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/modes/difficulty_manager.h"
-#include "run/modes/game_mode_unlock_progress.h"
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
@@ -191,6 +190,15 @@ void LevelManager::EnterSettlement(SettlementResult result, std::int32_t version
     if (CanContinueToEndlessMode() && saves && saves->SaveLevel()) saves->SaveAutoSave();
 }
 
+// Whoever closes the program has seen how the run ends, although its window is still to come. And the disk
+// may have room again for what it has refused.
+void LevelManager::OnApplicationQuit() {
+    if (settlementTransition_.IsActive())
+        settlementTransition_.Complete();
+    else if (settlementResult_ == SettlementResult::Defeat || (IsInSettlementPhase() && IsEndlessMode()))
+        SettleRunResultOnce();
+}
+
 void LevelManager::CancelSettlementTransition() {
     std::exchange(settlementTransition_, {}).Kill();
 }
@@ -213,12 +221,6 @@ bool LevelManager::TrySettleRunResult() {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (settlementResult_ == SettlementResult::None || !saves) return false;
     if (!hasSavedRunResult_) {
-        // What the run has opened may have been refused by a disk that was full then. Each is written once.
-        const std::int32_t cleared =
-            round_ + (settlementResult_ == SettlementResult::Victory && !IsEndlessMode());
-        GameModeUnlockProgress::RecordClear(IsEndlessMode(), cleared);
-        RecordFiniteClear(cleared);
-        if (auto* events = InRunEventManager::TryGetExisting()) events->OnCombatWaveCleared(cleared);
         CurrencyManager* wallet = CurrencyManager::TryGetExisting();
         if (wallet) wallet->CreditPickupsInFlight();
         if (!saves->TrySettleRunCurrency(wallet ? wallet->Currency() : 0, true)) return false;

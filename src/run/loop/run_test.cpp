@@ -14,10 +14,12 @@
 #include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
+#include "save/achievement_save_manager.h"
 #include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_units.h"
 #include "tutorials/guide_system_toggle_resolver.h"
@@ -154,6 +156,20 @@ TEST_F(WholeRun, ADefeatInTheFrameOfTheLastKillIsADefeat) {
     WaitForSettlement();
     EXPECT_FALSE(Level().IsVictorySettlementPhase());
     EXPECT_FALSE(Level().CanContinueToEndlessMode());
+}
+
+TEST_F(WholeRun, WhoClosesTheGameBeforeTheVictoryIsShownHasWonAllTheSame) {
+    StartAtFirstShop(*this);
+    Level().SkipRound(Level().MaxRound() - 1);
+    StartFight(*this);
+    Level().CombatWaveClear();
+    Run(1);
+    ASSERT_EQ(Level().State(), Combat);
+    Quit();
+    StartAtTitle(*this);
+    EXPECT_TRUE(AchievementSaveManager::IsAchievementCompleted("FirstVictory"));
+    ContinueFromTitle(*this);
+    EXPECT_TRUE(Level().IsEndlessMode());
 }
 
 // The fight goes on until the settlement stands. What is saved in it, the attack that a phantom leaves behind

@@ -3,6 +3,7 @@
 #include "economy/currency_manager.h"
 #include "engine/base/text.h"
 #include "engine/registry/type_info.h"
+#include "save/earned_progress.h"
 #include "save/save_manager.h"
 
 namespace game {
@@ -120,7 +121,7 @@ void GameModeUnlockProgress::RecordClear(bool endless, std::int32_t clearedWave)
     std::optional<MainProgressData> update =
         stored ? CreateClearUpdate(*stored, endless, clearedWave) : std::nullopt;
     if (update &&
-        !SaveManager::TryGetExisting()->SaveMainProgressFrom(*update, {Field::HighestClearedEndlessWave}))
+        !EarnedProgress::Save(*SaveManager::TryGetExisting(), *update, {Field::HighestClearedEndlessWave}))
         GameLog::LogError("[GameModeUnlock] 无尽通关进度未能写入主存档。");
 }
 
