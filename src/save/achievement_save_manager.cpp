@@ -115,6 +115,9 @@ Data& AchievementSaveManager::EnsureLoaded() {
 }
 
 void AchievementSaveManager::Load() {
+    SaveUnsaved();
+    // The file is older then.
+    if (state.isDirty && state.canSave) return;
     state.isDirty = state.canSave = false;
     state.cache.emplace();
     bool wasDamaged = false;
@@ -165,6 +168,10 @@ void AchievementSaveManager::Save(bool force) {
         // A full disk isn't tried again in every frame.
         state.lastSaveTime = Now();
     }
+}
+
+void AchievementSaveManager::SaveUnsaved() {
+    if (state.isDirty) Save(true);
 }
 
 bool AchievementSaveManager::IsAchievementCompleted(std::string_view key) {

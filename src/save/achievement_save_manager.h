@@ -28,6 +28,8 @@ public:
     static void BackupBeforeRun();
     // Unforced, it writes only what has changed, and at most every five seconds.
     static void Save(bool force = false);
+    // What the disk has refused, as when it was full, at once.
+    static void SaveUnsaved();
 
     static bool IsAchievementCompleted(std::string_view key);
     static void MarkAchievementCompleted(const std::string& key);

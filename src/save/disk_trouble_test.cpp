@@ -13,6 +13,7 @@
 #include "engine/ui/widgets/button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "save/achievement_save_manager.h"
 #include "save/save_manager.h"
 #include "testing/out_of_reach.h"
 #include "testing/play_camp.h"
@@ -190,6 +191,8 @@ TEST_F(DiskTrouble, WhatARunHasOpenedWhileTheDiskWasFullIsKeptAtItsEnd) {
         });
         if (isGivenUpAtTheTitle) {
             ASSERT_TRUE(Saves().TryPrepareNewGame());
+            // The next run reads the achievements anew.
+            ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
         } else {
             Click(*Find<SettlementPanel>().returnButton);
             WaitForScene(*this, TransitionManager::Instance()->campIndex);
@@ -200,8 +203,12 @@ TEST_F(DiskTrouble, WhatARunHasOpenedWhileTheDiskWasFullIsKeptAtItsEnd) {
         EXPECT_EQ(profile->DifficultyProgress()->MaxUnlockedLinearTierIndex, 1);
         EXPECT_EQ(profile->PermanentEvents()->TotalVictories(), 1);
         EXPECT_TRUE(InRunEventPersistence::IsAssistantRobotBoxAvailable(*profile->PermanentEvents()));
+        Quit();
+        StartAtTitle(*this);
+        EXPECT_TRUE(AchievementSaveManager::IsAchievementCompleted("FirstVictory"));
         // The next one has won nothing yet.
         Quit();
+        SaveManager::DeleteSaveFamily("achievement_data.json");
         SaveManager::DeleteSaveFamily(kMainSave);
     }
 }

@@ -336,6 +336,7 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
 
 void SaveManager::OnApplicationQuit() {
     EarnedProgress::SaveOwed(*this);
+    AchievementSaveManager::SaveUnsaved();
     // There may be room again, or for the profile alone. A run that was never saved has its fee back instead.
     if (!isRunFileBehind_ || SaveAutoSave()) return;
     if (currentRun_ && FileExists(SaveFilePolicy::GetPath(kAutoSave)))
