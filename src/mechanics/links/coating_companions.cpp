@@ -11,7 +11,6 @@
 #include "field/entities/field_item.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_damage_mask_utility.h"
-#include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_composite_collider.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -137,13 +136,10 @@ void CoatingOverlayView::Dispose() {
 CoatingGhostBody::CoatingGhostBody(SceneObject& owner)
     : owner_(owner), originallyGhosted_(DetectTargetCompBase::IsGhosted(&owner)) {
     DetectTargetCompBase::GhostedUnits.Add(owner_);
-    for (LightCompositeCollider2D* collider : owner.GetAllBelow<LightCompositeCollider2D>(true))
-        composites_.push_back(
-            {collider, collider->CollisionMask(), collider->IsTrigger(), collider->RuntimeCollidersActive()});
-    for (LightCollider2D* collider : owner.GetAllBelow<LightCollider2D>(true))
-        bodies_.push_back({collider, collider->IsTrigger()});
+    // What it does may cost it health.
     if (auto* unit = owner.TryGet<FieldItem>())
-        events_ += unit->OnCombatDamageBefore.Subscribe(this, [](DamageInfo&) { return false; });
+        events_ += unit->OnCombatDamageBefore.Subscribe(
+            this, [this](DamageInfo& hit) { return hit.sourceObj == owner_; });
     events_ += LevelManager::OnSwitchLevelState.Subscribe(
         this, [this](LevelState state) { SetGhost(state == LevelState::Combat); });
     SetGhost(LevelManager::CurrentState() == LevelState::Combat);
@@ -157,24 +153,15 @@ CoatingGhostBody::CoatingGhostBody(SceneObject& owner)
 }
 
 void CoatingGhostBody::SetGhost(bool isGhost) {
-    for (const Composite& part : composites_) {
-        if (!part.collider) continue;
-        part.collider->SetRuntimeCollidersActive(!isGhost && part.isActive);
-        part.collider->SetCollisionMask(isGhost ? LayerMask() : part.mask);
-        part.collider->SetTrigger(isGhost || part.isTrigger);
-        part.collider->RefreshRuntimeColliders();
-    }
-    for (const Plain& part : bodies_) {
-        if (!part.collider) continue;
-        part.collider->SetTrigger(isGhost || part.isTrigger);
-        part.collider->RefreshWorldShape();
-    }
+    auto* body = owner_ ? owner_->TryGet<LightCompositeCollider2D>() : nullptr;
+    if (body) body->SetTrigger(isGhost);
 }
 
 void CoatingGhostBody::Dispose() {
     events_.Clear();
+    if (originallyGhosted_) return;
     SetGhost(false);
-    if (!originallyGhosted_) DetectTargetCompBase::GhostedUnits.Remove(owner_);
+    DetectTargetCompBase::GhostedUnits.Remove(owner_);
 }
 
 }  // namespace game

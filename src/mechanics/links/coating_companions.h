@@ -3,10 +3,8 @@
 #include "core/prelude.h"
 #include "engine/base/color.h"
 #include "engine/base/event.h"
-#include "engine/scene/layers.h"
 
 #include <string_view>
-#include <vector>
 
 namespace engine {
 class Material;
@@ -17,8 +15,6 @@ class SpriteRenderer;
 namespace game {
 
 class IDamageable;
-class LightCollider2D;
-class LightCompositeCollider2D;
 class TowerBase;
 
 // Shows a coating: a copy of the unit's picture in the coating's material, just in front of it. It wears off
@@ -45,28 +41,19 @@ private:
     std::optional<float> shine_;
 };
 
-// A ghost is no target for enemies and takes no damage from them; in combat they walk through it.
+// A ghost is no target for enemies and takes no damage from them; in combat everybody walks through it. The
+// player's shots and the princess still touch it.
 class CoatingGhostBody : public Receiver {
 public:
     explicit CoatingGhostBody(SceneObject& owner);
-    void SetGhost(bool isGhost);
     void Dispose();
 
 private:
-    struct Composite {
-        Ref<LightCompositeCollider2D> collider;
-        LayerMask mask;
-        bool isTrigger, isActive;
-    };
-    struct Plain {
-        Ref<LightCollider2D> collider;
-        bool isTrigger;
-    };
+    void SetGhost(bool isGhost);
 
     Ref<SceneObject> owner_;
-    std::vector<Composite> composites_;
-    std::vector<Plain> bodies_;
     SubscriptionBag events_;
+    // As traps are.
     bool originallyGhosted_;
 };
 

@@ -82,8 +82,7 @@ public:
     void Start(bool restoring) {
         view_.emplace(*Owner, Id);
         if (unit_ && configuration_.onlyTag) originalTags_ = unit_->MutableBaseTags();
-        // Enemies pass over a trap anyway, and it strikes by its own colliders.
-        if (Kind == Coating::Ghost && !IsTrap()) ghost_.emplace(*Owner);
+        if (Kind == Coating::Ghost) ghost_.emplace(*Owner);
         if (Kind == Coating::Laser && unit_) unit_->SetConnectByConnector(true);
         if (configuration_.notesHealth && unit_) Harden(restoring);
         if (Kind == Coating::Alloy && tower_) SetAttribute(First, First);
@@ -145,12 +144,6 @@ public:
     }
 
 private:
-    bool IsTrap() const {
-        return tower_ && tower_->Data() &&
-               std::ranges::count(tower_->Data()->MechanismExplanationTypes, MechanismExplanationType::Trap) >
-                   0;
-    }
-
     void Listen() {
         const auto refresh = [this](auto&&...) { RefreshDynamicAttribute(); };
         LevelManager* level = LevelManager::TryGetExisting();

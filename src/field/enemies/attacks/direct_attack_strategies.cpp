@@ -11,6 +11,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/enemies/presentation/enemy_view_controller.h"
+#include "field/entities/detect_target_comp_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/physics2d/light_physics_system.h"
 
@@ -205,7 +206,9 @@ void SuicideAttackStrategy::CollectExplosionTargets(TargetList& targets) const {
     for (const Ref<LightCollider2D>& collider : colliders) {
         const auto* unit = dynamic_cast<const Component*>(collider->Object().TryGetAbove<IUnit>());
         SceneObject* target = unit ? &unit->Object() : &collider->Object();
-        if (std::find(targets.begin(), targets.end(), target) == targets.end()) targets.emplace_back(target);
+        if (!DetectTargetCompBase::IsGhosted(target) &&
+            std::find(targets.begin(), targets.end(), target) == targets.end())
+            targets.emplace_back(target);
     }
 }
 

@@ -122,24 +122,31 @@ TEST_F(EnemyActs, NobodyTouchesWhatIsCoatedWithTheGhost) {
         std::int32_t health = 0;
     } coated[] = {{{9, 3}, PutTower(*this, "T_Pistol", {9, 3})},
                   {{9, 4}, PutTower(*this, "T_SapphireWall", {9, 4})},
-                  {{8, 3}, PutGene(*this, "P_Spring", {8, 3})}};
+                  {{8, 3}, PutGene(*this, "P_Spring", {8, 3})},
+                  // Where they stand before the dragon.
+                  {{7, 3}, PutGene(*this, "P_Spring", {7, 3})}};
     for (auto& [cell, item, health] : coated) {
         ASSERT_TRUE(item->Coatings()->ApplyCoating(item->gridUnit.Get(), "P_GhostCoating", false).Success);
         health = item->Hp();
     }
+    constexpr std::int32_t kArmor = 500;
     const auto trial = [&](const std::string& id) {
         const std::int32_t before = Dragon().Hp();
-        PutEnemy(*this, id, {6.5f, 0.2f});
+        for (const auto& [cell, item, health] : coated) item->SetArmor(kArmor);
+        EnemyBase& enemy = PutEnemy(*this, id, {6.5f, 0.2f});
+        enemy.FillHpTo(1000 * kHealth);
+        GiveTrait(enemy, "GE_ET_DevilBlade");
         (void)RunUntil([&] { return Dragon().Hp() < before; }, 20);
         for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
         Step();
         std::string faults;
         for (const auto& [cell, item, health] : coated)
-            if (!item || UnitOnCell(cell) != item->gridUnit.Get() || item->Hp() != health)
+            if (!item || UnitOnCell(cell) != item->gridUnit.Get() || item->Hp() != health ||
+                item->Armor() != kArmor)
                 faults += Format("touches what stands at {0}, {1}. ", cell.x, cell.y);
         return faults;
     };
-    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Enemies), 5, {"Rider"}), trial), "");
+    EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Enemies), 5, {"Rider", "Suicider"}), trial), "");
 }
 
 // As its twin, which has stood aside.
