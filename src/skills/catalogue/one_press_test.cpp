@@ -1,9 +1,12 @@
 // One press casts all active skills. What it does must not depend on things that no player thinks of.
+#include "catalog/records/skill_data.h"
 #include "economy/coin_manager.h"
+#include "economy/shop_item_pool.h"
 #include "engine/base/random.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "skills/skill_manager.h"
 #include "testing/board_numbers.h"
 #include "testing/family_trial.h"
 #include "testing/play_enemies.h"
@@ -25,6 +28,11 @@ TEST_F(OnePress, DoesTheSameWhicheverOfTwoSkillsWasTakenFirst) {
         PutUnit(*this, "P_Scope", {1, 2});
         PutUnit(*this, "T_SapphireWall", {9, 5});
         for (const std::string& skill : skills) GrantSkill(*this, skill);
+        // The dice becomes the hand.
+        ShopItemPool::TryFind()->tokenSystemEnabled = false;
+        SkillManager::Instance()->RegisterRuntimeSkillFilter(this, [](const SkillDataSO& record) {
+            return record.SkillType != ESkillType::Active || record.ID == "S_InvisibleHand";
+        });
         StartQuietFight(*this);
         CoinManager::Instance()->SetCoin(50);
         gun.AddArmor(7);
@@ -39,9 +47,11 @@ TEST_F(OnePress, DoesTheSameWhicheverOfTwoSkillsWasTakenFirst) {
         return numbers;
     };
     const auto trial = [&](const std::string& skill) -> std::string {
-        if (skill == "S_InvisibleHand") return "";
-        return DescribeDifferences(boardAfter({skill, "S_InvisibleHand"}),
-                                   boardAfter({"S_InvisibleHand", skill}));
+        std::string faults;
+        for (const char* hand : {"S_InvisibleHand", "S_Dice"})
+            if (skill != hand)
+                faults += DescribeDifferences(boardAfter({skill, hand}), boardAfter({hand, skill}));
+        return faults;
     };
     EXPECT_EQ(
         FaultsAmong(SomeOf(MembersOf(Family::ActiveSkills), 3, {"S_FirstAidKit", "S_TurtleShell"}), trial),

@@ -28,6 +28,9 @@ public:
     void LogicUpdate() override;
     void ResetResources() override;
     Skill* GetResourceConsumptionSkill() override { return transformedSkill ? transformedSkill.get() : this; }
+    bool HelpsOthersToReach() const override {
+        return transformedSkill && transformedSkill->HelpsOthersToReach();
+    }
     void UpdateResourceRatioUI() override;
     using ActiveSkill::Execute;
     void Execute() override;
