@@ -14,9 +14,14 @@ namespace game {
 
 namespace {
 
-std::map<std::string_view, WeaponSkillRuntimeFactory::Maker>& Makers() {
-    static std::map<std::string_view, WeaponSkillRuntimeFactory::Maker> makers;
-    return makers;
+struct RuntimeClass {
+    WeaponSkillRuntimeFactory::Maker make;
+    bool (*isOfUse)();
+};
+
+std::map<std::string_view, RuntimeClass>& Classes() {
+    static std::map<std::string_view, RuntimeClass> classes;
+    return classes;
 }
 
 void HandConnectors(WeaponSkillRuntime* runtime, ConnectorRuntimeService* service) {
@@ -80,25 +85,30 @@ std::int32_t WeaponSkillRuntime::Count(std::size_t index, float fallback) const 
     return std::max(0, RoundToInt(Value(index, fallback)));
 }
 
-bool WeaponSkillRuntimeFactory::Add(std::string_view className, Maker maker) {
-    return Makers().emplace(className, maker).second;
+bool WeaponSkillRuntimeFactory::Add(std::string_view className, Maker maker, bool (*isOfUse)()) {
+    return Classes().emplace(className, RuntimeClass{maker, isOfUse}).second;
+}
+
+bool WeaponSkillRuntimeFactory::IsOfUse(const WeaponSkillDataSO& skill) {
+    const auto found = Classes().find(skill.RuntimeClassName);
+    return found != Classes().end() && found->second.isOfUse();
 }
 
 std::vector<std::string_view> WeaponSkillRuntimeFactory::ClassNames() {
     std::vector<std::string_view> names;
-    for (const auto& [name, maker] : Makers()) names.push_back(name);
+    for (const auto& [name, runtime] : Classes()) names.push_back(name);
     return names;
 }
 
 WeaponSkillRuntimePtr WeaponSkillRuntimeFactory::Create(WeaponSkillDataSO* skillData, std::int32_t level) {
     if (!skillData || skillData->RuntimeClassName.empty()) return nullptr;
-    const auto maker = Makers().find(skillData->RuntimeClassName);
-    if (maker == Makers().end()) {
+    const auto found = Classes().find(skillData->RuntimeClassName);
+    if (found == Classes().end()) {
         GameLog::LogError("[WeaponSkill] 无法创建武器技能运行时: " + skillData->RuntimeClassName);
         return nullptr;
     }
     try {
-        return maker->second(*skillData, level);
+        return found->second.make(*skillData, level);
     } catch (const std::exception& failure) {
         GameLog::LogError("[WeaponSkill] 创建武器技能运行时失败: " + skillData->ID + ", " + failure.what());
         return nullptr;

@@ -26,6 +26,9 @@ public:
     WeaponSkillRuntime& operator=(const WeaponSkillRuntime&) = delete;
     virtual ~WeaponSkillRuntime() = default;
 
+    // Whether a chest may offer it in this run as it stands. A class may have its own.
+    static bool IsOfUse() { return true; }
+
     WeaponSkillDataSO* SkillData() const { return data_.Get(); }
     std::int32_t SkillLevel() const { return level_; }
     std::vector<float> GetAttributeValues() const { return data_->GetAttributeValues(level_); }
@@ -52,11 +55,15 @@ public:
 
     template <class T>
     static bool Add(std::string_view className) {
-        return Add(className, [](WeaponSkillDataSO& data, std::int32_t level) -> WeaponSkillRuntimePtr {
-            return std::make_unique<T>(data, level);
-        });
+        return Add(
+            className,
+            [](WeaponSkillDataSO& data, std::int32_t level) -> WeaponSkillRuntimePtr {
+                return std::make_unique<T>(data, level);
+            },
+            &T::IsOfUse);
     }
-    static bool Add(std::string_view className, Maker maker);
+    static bool Add(std::string_view className, Maker maker, bool (*isOfUse)());
+    static bool IsOfUse(const WeaponSkillDataSO& skill);
     static std::vector<std::string_view> ClassNames();
     // Null, with an error in the log, when the class is unknown or can't be made.
     static WeaponSkillRuntimePtr Create(WeaponSkillDataSO* skillData, std::int32_t level);

@@ -15,6 +15,7 @@
 #include "player/projector_phantom_controller.h"
 #include "player/weapon_skill_artificial_heart.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/extra_bullet_decorator.h"
 #include "skills/focus_lens_temporary_controller.h"
@@ -164,27 +165,31 @@ public:
     WeaponSkill_Projector(WeaponSkillDataSO& data, std::int32_t level)
         : PeriodicWeaponSkill(data, level, 5) {}
 
+    // A survivor may own no gun but that in her hands, and of that no phantom comes.
+    static bool IsOfUse() { return !SurvivorWeaponSlot::IsSurvivorMode() || !SourceTowers().empty(); }
+
 private:
     static bool IsValidSource(const TowerBase* tower) {
         return GuardTowerRules::IsLinkableWeaponTower(tower) && tower->StandPoint() == UnitStandPoint::Gun &&
                tower->attackSolver && !tower->IsWall();
     }
 
-    static TowerBase* PickSourceTower() {
-        const auto* combinations = CombinationManager::TryGetExisting();
-        if (!combinations) return nullptr;
+    static std::vector<TowerBase*> SourceTowers() {
         std::vector<TowerBase*> sources;
+        const auto* combinations = CombinationManager::TryGetExisting();
+        if (!combinations) return sources;
         for (const Ref<CombinableUnit>& unit : combinations->PlayerTakenUnits) {
             if (!unit || !unit->isPlayerTaken || !unit->isPlaced || !unit->Object().IsActive()) continue;
             if (auto* tower = unit->TryGet<TowerBase>(); tower && IsValidSource(tower))
                 sources.push_back(tower);
         }
-        return sources.empty() ? nullptr : Random::Shared().Pick(sources);
+        return sources;
     }
 
     SceneObject* Spawn(World& world, Vector2 position) override {
-        TowerBase* source = PickSourceTower();
-        if (!source) return nullptr;
+        const std::vector<TowerBase*> sources = SourceTowers();
+        if (sources.empty()) return nullptr;
+        TowerBase* source = Random::Shared().Pick(sources);
         SceneObject& phantom = world.Create("WeaponSkillProjectorPhantom");
         phantom.Transform().SetPosition({position.x, position.y, 0});
         phantom.Add<ProjectorPhantomController>().Initialize(source, duration_);

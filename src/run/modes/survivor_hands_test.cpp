@@ -2,6 +2,7 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_controls.h"
 #include "economy/storage_box_item.h"
@@ -16,9 +17,14 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "meta/meta_progress_runtime.h"
+#include "player/weapon_skill_data.h"
+#include "player/weapon_skill_reward_catalog.h"
 #include "run/modes/game_mode_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
+#include "save/save_manager.h"
 #include "skills/catalogue/skill_rocket_model.h"
+#include "skills/loot/skill_spawn_kit.h"
 #include "testing/board_numbers.h"
 #include "testing/family_trial.h"
 #include "testing/finger_fixture.h"
@@ -213,6 +219,40 @@ TEST_F(SurvivorHands, AKillOfHerPrismGivesToWhatStandsBesideTheDragon) {
         EXPECT_GT(gifts(*Slot().HeldTower()), hersBefore);
         EXPECT_GT(gifts(charm), before);
     }
+}
+
+TEST_F(SurvivorHands, ASkillForOneItemTakesTheGunThatSheHoldsAndNotTheTrapUnderHerFeet) {
+    Begin();
+    HandOver("T_AK47");
+    const FieldItem& spikes = PutTower(*this, "T_RustySpikes", {2, 1});
+    GrantSkill(*this, "S_GoldIngot");
+    StartEmptyFight(*this);
+    CoinManager::Instance()->SetCoin(50);
+    PlayerController::MainPlayer()->TeleportTo(spikes.Transform().Position().XY());
+    Run(0.3);
+    const auto attackOf = [](const FieldItem& item) { return item.ReadPropertyValue(EUnitProperty::Atk); };
+    const float attackOfSpikes = attackOf(spikes), attackOfHers = attackOf(*Slot().HeldTower());
+    PressKey(key::kSpace);
+    Run(0.3);
+    EXPECT_EQ(attackOf(spikes), attackOfSpikes);
+    EXPECT_NE(attackOf(*Slot().HeldTower()), attackOfHers);
+}
+
+// It shows phantoms of guns that stand on the board.
+TEST_F(SurvivorHands, TheProjectorIsOfferedOnceAPhantomCanCome) {
+    Begin();
+    SaveManager::ActiveProgressInputs()->SetMetaProgressLevels(
+        {{"WS_Projector", WeaponSkillDataSO::MaxLevel}});
+    MetaProgressRuntime::Instance()->ReloadUnlockedIds();
+    const auto isOffered = [] {
+        return SkillSpawnKit::PassesRuntimeSkillFilters(WeaponSkillRewardCatalog::Get("WS_Projector"));
+    };
+    HandOver("T_AK47");
+    EXPECT_FALSE(isOffered());
+    PutTower(*this, "T_SapphireWall", {2, 4});
+    EXPECT_FALSE(isOffered());
+    PutTower(*this, "T_Pistol", {2, 1});
+    EXPECT_TRUE(isOffered());
 }
 
 }  // namespace

@@ -184,15 +184,15 @@ std::vector<Ref<FieldItem>> PlacedItems() {
     return items;
 }
 
-// Nearest first, since some skills act on one item alone, and she chooses it by where she stands. A trap
-// under her feet or a gun in her hands would always win, so they come last.
+// Nearest first, since some skills act on one item alone, and she chooses it by where she stands. A gun in
+// her hands or a trap under her feet would always win, so they come last, and the trap behind the gun.
 std::vector<Ref<FieldItem>> TouchedItems() {
     std::vector<Ref<FieldItem>> items = *TouchSnapshot();
     const PlayerController* player = Helpers::MainPlayer();
     if (player && items.size() > 1)
         std::ranges::stable_sort(items, {}, [center = player->TouchCenter()](const Ref<FieldItem>& item) {
-            return std::tuple(SurvivorWeaponSlot::IsHeld(&item->Object()),
-                              TrapAdjacencyUtility::IsTrap(item.Get()), DistanceToCells(*item, center));
+            return std::tuple(TrapAdjacencyUtility::IsTrap(item.Get()),
+                              SurvivorWeaponSlot::IsHeld(&item->Object()), DistanceToCells(*item, center));
         });
     return items;
 }

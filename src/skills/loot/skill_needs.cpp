@@ -12,6 +12,8 @@
 #include "engine/scene/world.h"
 #include "player/tower_weapon.h"
 #include "player/weapon_manager.h"
+#include "player/weapon_skill_data_catalog.h"
+#include "player/weapon_skill_runtime.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
@@ -195,6 +197,8 @@ bool IsBroughtBySkills(ESkillNeed need) {
 }  // namespace
 
 bool SkillNeeds::AreMetFor(const SkillDataSO& skill) {
+    if (const WeaponSkillDataSO* ofWeapon = WeaponSkillDataCatalog::GetSkillData(skill.ID))
+        return WeaponSkillRuntimeFactory::IsOfUse(*ofWeapon);
     return AreMetFor(skill, {}) ||
            std::ranges::any_of(SkillBondDataCatalog::GetAllSkillBondDatas(), [&](const auto& bond) {
                return !bond->Brings.empty() && Holds(bond->SkillIDs, skill.ID) &&
