@@ -17,6 +17,18 @@ namespace {
 struct Source {
     std::int32_t value = 0;
     std::int32_t ownerId = 0;
+    CoinOrigin origin = CoinOrigin::Other;
+};
+
+// Exact sums, also where they don't fit 32 bits.
+struct Totals {
+    std::int64_t all = 0;
+    std::int64_t ofArmor = 0;
+
+    void Add(CoinOrigin origin, std::int64_t coins) {
+        all += coins;
+        if (origin == CoinOrigin::Armor) ofArmor += coins;
+    }
 };
 
 struct Registry {
@@ -24,10 +36,9 @@ struct Registry {
     std::unordered_map<std::int32_t, std::int32_t> storageSources;
     float storageAssetRatio = 0;
     std::int32_t storageAssetMaxCount = 0;
-    // The exact sum of all sources, also where that doesn't fit 32 bits.
-    std::int64_t total = 0;
+    Totals total;
     std::int32_t batchDepth = 0;
-    std::int64_t batchBaseline = 0;
+    Totals batchBaseline;
 };
 
 Registry registry;
@@ -40,6 +51,15 @@ void NotifyCoinChanged() {
     if (registry.batchDepth > 0) return;
     VirtualCoinManager::OnVirtualCoinChanged.Raise(VirtualCoinManager::TotalVirtualCoin());
     SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnCoinChanged);
+}
+
+const Totals& CountedTotals() {
+    return registry.batchDepth > 0 ? registry.batchBaseline : registry.total;
+}
+
+std::int32_t PurseWith(std::int64_t virtualCoins) {
+    const CoinManager* coins = CoinManager::TryGetExisting();
+    return std::max(0, ClampToInt32((coins ? coins->Coin() : 0) + virtualCoins));
 }
 
 }  // namespace
@@ -57,7 +77,7 @@ VirtualCoinManager::ChangeBatch::~ChangeBatch() {
 
 void VirtualCoinManager::ChangeBatch::Dispose() {
     if (!std::exchange(isOpen_, false) || version_ != resetVersion) return;
-    if (--registry.batchDepth == 0 && registry.total != registry.batchBaseline) NotifyCoinChanged();
+    if (--registry.batchDepth == 0 && registry.total.all != registry.batchBaseline.all) NotifyCoinChanged();
 }
 
 VirtualCoinManager::ChangeBatch VirtualCoinManager::BeginChangeBatch() {
@@ -72,23 +92,23 @@ std::int32_t VirtualCoinManager::CreateSourceKey() {
     return lastKey;
 }
 
-bool VirtualCoinManager::Register(std::int32_t sourceKey, std::int32_t coinValue,
-                                  std::int32_t sourceOwnerId) {
-    if (!registry.sources.emplace(sourceKey, Source{coinValue, sourceOwnerId}).second) return false;
-    registry.total += coinValue;
+bool VirtualCoinManager::Register(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId,
+                                  CoinOrigin origin) {
+    if (!registry.sources.emplace(sourceKey, Source{coinValue, sourceOwnerId, origin}).second) return false;
+    registry.total.Add(origin, coinValue);
     NotifyCoinChanged();
     return true;
 }
 
 bool VirtualCoinManager::SetSourceValue(std::int32_t sourceKey, std::int32_t coinValue,
-                                        std::int32_t sourceOwnerId) {
+                                        std::int32_t sourceOwnerId, CoinOrigin origin) {
     if (coinValue < 1) return Unregister(sourceKey);
     const auto found = registry.sources.find(sourceKey);
-    if (found == registry.sources.end()) return Register(sourceKey, coinValue, sourceOwnerId);
+    if (found == registry.sources.end()) return Register(sourceKey, coinValue, sourceOwnerId, origin);
     Source& source = found->second;
     source.ownerId = sourceOwnerId;
     if (source.value == coinValue) return false;
-    registry.total += std::int64_t{coinValue} - std::exchange(source.value, coinValue);
+    registry.total.Add(source.origin, std::int64_t{coinValue} - std::exchange(source.value, coinValue));
     NotifyCoinChanged();
     return true;
 }
@@ -96,7 +116,7 @@ bool VirtualCoinManager::SetSourceValue(std::int32_t sourceKey, std::int32_t coi
 bool VirtualCoinManager::Unregister(std::int32_t sourceKey) {
     const auto removed = registry.sources.extract(sourceKey);
     if (!removed) return false;
-    registry.total -= removed.mapped().value;
+    registry.total.Add(removed.mapped().origin, -std::int64_t{removed.mapped().value});
     NotifyCoinChanged();
     return true;
 }
@@ -161,13 +181,15 @@ std::int32_t VirtualCoinManager::StorageAssetMaxCount() {
 }
 
 std::int32_t VirtualCoinManager::TotalVirtualCoin() {
-    return ClampToInt32(registry.total);
+    return ClampToInt32(registry.total.all);
 }
 
 std::int32_t VirtualCoinManager::EffectiveCoin() {
-    const CoinManager* coins = CoinManager::TryGetExisting();
-    const std::int64_t virtualCoins = registry.batchDepth > 0 ? registry.batchBaseline : registry.total;
-    return std::max(0, ClampToInt32((coins ? coins->Coin() : 0) + virtualCoins));
+    return PurseWith(CountedTotals().all);
+}
+
+std::int32_t VirtualCoinManager::EffectiveCoinWithoutArmor() {
+    return PurseWith(CountedTotals().all - CountedTotals().ofArmor);
 }
 
 void VirtualCoinManager::Clear() {

@@ -8,6 +8,10 @@
 
 namespace game {
 
+// What counts as the coins. Whoever turns coins into armor that counts as coins must leave those out, or
+// armor that is kept after a fight breeds more of itself in each.
+enum class CoinOrigin { Other, Armor };
+
 // Coins that count for every rule that asks how rich the player is, but can't be spent: fixed assets, debts,
 // skills. They are never saved; their sources register them again.
 class VirtualCoinManager {
@@ -38,10 +42,11 @@ public:
     // A key that no other call gives, far from the ids of objects.
     static std::int32_t CreateSourceKey();
     // Takes values of any sign. The owner is a unit's instance id, for its tooltip; 0 is none.
-    static bool Register(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId = 0);
+    static bool Register(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId = 0,
+                         CoinOrigin origin = CoinOrigin::Other);
     // A value below 1 removes the source.
-    static bool SetSourceValue(std::int32_t sourceKey, std::int32_t coinValue,
-                               std::int32_t sourceOwnerId = 0);
+    static bool SetSourceValue(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId = 0,
+                               CoinOrigin origin = CoinOrigin::Other);
     static bool Unregister(std::int32_t sourceKey);
     static bool Contains(std::int32_t sourceKey);
     static std::int32_t GetVirtualCoinByOwner(std::int32_t sourceOwnerId);
@@ -58,6 +63,8 @@ public:
     static std::int32_t TotalVirtualCoin();
     // The balance and the virtual coins together; never below 0.
     static std::int32_t EffectiveCoin();
+    // The same for those whose armor counts as coins.
+    static std::int32_t EffectiveCoinWithoutArmor();
 
     // Also drops all listeners, and tells none of them.
     static void Clear();

@@ -18,6 +18,7 @@
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
 #include "testing/play_units.h"
 
 #include <map>
@@ -125,6 +126,28 @@ TEST_F(SeveralOfAKind, TowersBeginAFightWithNoMoreThanTheirShare) {
         return Compare(YieldOfTowers(id, 0), YieldOfTowers(id, 1), YieldOfTowers(id, 4));
     };
     EXPECT_EQ(FaultsAmong(SomeOf(MembersOf(Family::Towers), 4, {"T_GoldenBarrier"}), trial), "");
+}
+
+// Their armor counts as coins, and coins give them armor.
+TEST_F(SeveralOfAKind, GatesThatKeepTheirArmorGiveTheirShareInTheEighthFightToo) {
+    const auto coinsOf = [&](int gates) {
+        StartOnOpenBoard(*this);
+        for (const Vector2Int cell : {Vector2Int{0, 0}, {0, 4}, {10, 0}, {10, 4}}) {
+            if (gates-- <= 0) break;
+            PutTower(*this, "T_GoldenBarrier", cell);
+            PutTower(*this, "T_AegisWall", cell + Vector2Int{0, 2});
+        }
+        for (int fight = 1;; ++fight) {
+            CoinManager::Instance()->SetCoin(kCoins);
+            StartQuietFight(*this);
+            if (fight == 8) return VirtualCoinManager::EffectiveCoin() - kCoins;
+            WinFight(*this);
+            PlayToNextShop(*this);
+        }
+    };
+    const std::int32_t one = coinsOf(1);
+    EXPECT_GT(one, 0);
+    EXPECT_EQ(coinsOf(4), 4 * one);
 }
 
 // Coils turn coins into mana, and an orb turns mana into coins.

@@ -288,14 +288,15 @@ void Binding::ActivateGoldenWall() {
 void Binding::RefreshGoldenWallVirtualCoin() {
     if (!Is(Kind::GoldenWall) || !IsAlive() || Config.armorUnitAsCoin < 1) return;
     const std::int32_t perUnit = SaturatingAddPositive(Config.virtualCoinPerArmorUnit, RoundedSecondaryTag());
-    GameplayRuntimeUtility::UpdateVirtualCoin(
-        state_.registeredVirtualCoin, state_.virtualCoinSourceKey,
-        IsWorking() ? PerStep(Armor(), Config.armorUnitAsCoin, perUnit) : 0, OwnerId);
+    state_.registeredVirtualCoin = IsWorking() ? PerStep(Armor(), Config.armorUnitAsCoin, perUnit) : 0;
+    VirtualCoinManager::SetSourceValue(state_.virtualCoinSourceKey, state_.registeredVirtualCoin, OwnerId,
+                                       CoinOrigin::Armor);
 }
 
 void Binding::GrantGoldenWallCombatStartArmor() {
-    const std::int32_t armor =
-        PerStep(VirtualCoinManager::EffectiveCoin(), Config.coinUnit, Config.armorPerCoinUnit);
+    const std::int32_t coins = Config.armorUnitAsCoin > 0 ? VirtualCoinManager::EffectiveCoinWithoutArmor()
+                                                          : VirtualCoinManager::EffectiveCoin();
+    const std::int32_t armor = PerStep(coins, Config.coinUnit, Config.armorPerCoinUnit);
     if (IsWorking() && armor > 0) Tower->AddArmor(armor);
 }
 
