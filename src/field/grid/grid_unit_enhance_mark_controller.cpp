@@ -246,6 +246,14 @@ bool Charges(const GridUnit& unit) {
             item->Services()->EconomyCharge()->TryGetAcceleratable(&item->Object()));
 }
 
+// With the guns of its family beside it.
+bool SharesItsRage(const GridUnit& neighbour) {
+    const MarkedUnit marked(neighbour);
+    TowerMechanismDefinition gun;
+    return marked.tower && TowerMechanismDefinition::TryParse(marked.id, marked.tower->MechParams, gun) &&
+           gun.towerMechanic && gun.towerMechanic->kind == TowerMechanicKind::CrimsonVineRage;
+}
+
 // What the run's skills and food, and what stands on the board, make every gun do, or every one of its kind.
 bool IsMadeToDo(const TowerBase& gun, Word deed) {
     using enum MechanismExplanationType;
@@ -261,13 +269,11 @@ bool IsMadeToDo(const TowerBase& gun, Word deed) {
     // The seed of an enemy belongs to the gun that killed him.
     if (deed == Seed)
         return owns("S_Beetle") || (says(Guard) && SkillBondRuntimeService::IsActive("B_PatrolSeedPouch"));
-    // A Blood Rose shares its own with them.
     if (deed == Rage)
         return gun.HasTag(EItemTag::Nature) &&
-               std::ranges::any_of(PocketDimensionAdjacency::GetNeighborUnits(&gun.Object()),
-                                   [](const GridUnit* neighbour) {
-                                       return GridUnitManager::GetUnitID(neighbour) == "T_CrimsonVineGun";
-                                   });
+               std::ranges::any_of(
+                   PocketDimensionAdjacency::GetNeighborUnits(&gun.Object()),
+                   [](const GridUnit* neighbour) { return neighbour && SharesItsRage(*neighbour); });
     CampFoodType food{};
     return deed == Explosion && (says(BombSheep) || SkillBondRuntimeService::IsActive("B_TwinFireworks") ||
                                  (gun.CampFood()->TryGet(&gun, food) && food == CampFoodType::SpicyCrayfish));
