@@ -8,6 +8,7 @@
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
 #include "core/tables/table_row_parser.h"
+#include "engine/base/enumerators.h"
 #include "engine/base/holds.h"
 #include "engine/content/content_text.h"
 #include "engine/language/language.h"
@@ -17,7 +18,6 @@
 #include "player/weapon_skill_reward_catalog.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/dragon/dragon_skill_data.h"
-#include "skills/loot/skill_needs.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_texts.h"
 #include "ui/handbook/handbook_texts.h"
@@ -38,6 +38,51 @@ constexpr std::int32_t kHighestLevelRead = 5;
 std::string WithoutMarkup(const std::string& text) {
     static const std::regex markup("</?(color|b|size)[^>]*>");
     return std::regex_replace(text, markup, "");
+}
+
+// By which words, in English, a skill's text tells what it is about.
+constexpr std::pair<ESkillNeed, const char*> kWordsOfNeeds[] = {
+    {ESkillNeed::Acid, "acid"},
+    {ESkillNeed::CommonItem, "common item"},
+    {ESkillNeed::Connector, "connector"},
+    {ESkillNeed::Explosion, "explosions?\\b(?! of guns)|explodes?"},
+    {ESkillNeed::FamilyGun, "gun of a family"},
+    {ESkillNeed::FixedAsset, "fixed asset"},
+    {ESkillNeed::Frost, "freezes?|frozen|thaw"},
+    {ESkillNeed::Fruit, "fruit"},
+    {ESkillNeed::Guard, "guard"},
+    {ESkillNeed::GunExplosion, "explosions of guns"},
+    {ESkillNeed::GunInHand, "wand or shop gun"},
+    {ESkillNeed::Knockback, "knocked back"},
+    {ESkillNeed::Laser, "laser(?!s that fire at random)"},
+    {ESkillNeed::Lava, "lava"},
+    {ESkillNeed::Mana, "mana"},
+    {ESkillNeed::Mark, "marks? stack"},
+    {ESkillNeed::Orbit, "orbit"},
+    {ESkillNeed::Phantom, "phantom"},
+    {ESkillNeed::Poison, "poison"},
+    {ESkillNeed::Rage, "rage"},
+    {ESkillNeed::Seed, "seed"},
+    {ESkillNeed::Sheep, "sheep"},
+    {ESkillNeed::Spike, "spikes"},
+    {ESkillNeed::StrayLaser, "lasers that fire at random"},
+    {ESkillNeed::Wall, "wall"},
+    {ESkillNeed::Wound, "wound"},
+};
+static_assert(std::size(kWordsOfNeeds) + 1 == kEvery<ESkillNeed>.size(), "all but Anything have words");
+
+std::vector<ESkillNeed> NeedsNamedIn(std::string text) {
+    // Items of a family are there wherever the skill is offered, but they may all be charms.
+    static const std::regex excepted("but [A-Z][a-z]+ guns"), families("[A-Z][a-z]+ (?:item|gun)s?"),
+        familyGuns("(?!Each|All|Any)[A-Z][a-z]+ guns?");
+    text = std::regex_replace(text, excepted, "");
+    std::vector<ESkillNeed> named;
+    if (std::regex_search(text, familyGuns)) named.push_back(ESkillNeed::FamilyGun);
+    text = std::regex_replace(text, families, "");
+    for (const auto& [need, words] : kWordsOfNeeds)
+        if (std::regex_search(text, std::regex("\\b(?:" + std::string(words) + ")", std::regex::icase)))
+            named.push_back(need);
+    return named;
 }
 
 class ShownTextCheck {
@@ -127,7 +172,7 @@ private:
                 Format("{0}.json: the text speaks of '{1}', and {2} must name it, or 'Needs' Anything",
                        skill.AssetPath(), subject, field));
         };
-        for (const ESkillNeed need : SkillNeeds::NamedIn(text))
+        for (const ESkillNeed need : NeedsNamedIn(text))
             if (!Holds(skill.Needs, need) && !Holds(skill.Brings, need))
                 report("'Needs' or 'Brings'", EnumName(need));
         const auto checkItem = [&](const std::string& id) {

@@ -19,7 +19,6 @@
 #include "skills/skill_manager.h"
 
 #include <algorithm>
-#include <regex>
 
 namespace game {
 namespace {
@@ -86,76 +85,71 @@ bool KnocksBack(const Item& item) {
 
 struct Row {
     ESkillNeed need;
-    // The words, in English, by which a skill tells of it.
-    const char* words;
-    // Whether the item brings it. What no item brings has a rule of its own.
     bool (*isBroughtBy)(const Item& item);
 };
 
+// A gun in her hand is no item's to bring, and has a rule of its own.
 constexpr Row kRows[] = {
-    {ESkillNeed::Acid, "acid",
+    {ESkillNeed::Acid,
      [](const Item& item) {
          return item.Brings({Explained::AcidPool, Explained::ToxicAcidPool});
      }},
-    {ESkillNeed::CommonItem, "common item",
+    {ESkillNeed::CommonItem,
      [](const Item& item) {
          return item.tower ? item.tower->RankLevel == EItemRarity::Rank1 : item.gene->RankLevel == 0;
      }},
-    {ESkillNeed::Connector, "connector",
+    {ESkillNeed::Connector,
      [](const Item& item) {
          return item.tower ? ConnectorTowerConfiguration::Table().TryFindRow(item.tower->ID, 0) != nullptr
                            : LinkEffectTargetRules::IsConnectorGene(item.gene->ID);
      }},
-    {ESkillNeed::Explosion, "explosions?\\b(?! of guns)|explodes?", &Explodes},
-    {ESkillNeed::FamilyGun, "gun of a family",
-     [](const Item& item) { return item.tower && item.tower->IsGun(); }},
-    {ESkillNeed::FixedAsset, "fixed asset", &IsFixedAsset},
-    {ESkillNeed::Frost, "freezes?|frozen|thaw",
+    {ESkillNeed::Explosion, &Explodes},
+    {ESkillNeed::FamilyGun, [](const Item& item) { return item.tower && item.tower->IsGun(); }},
+    {ESkillNeed::FixedAsset, &IsFixedAsset},
+    {ESkillNeed::Frost,
      [](const Item& item) {
          return item.Brings({Explained::Freeze, Explained::ColdVenom, Explained::GreaterColdVenom});
      }},
     // A seed stays one until somebody ripens it.
-    {ESkillNeed::Fruit, "fruit", [](const Item& item) { return item.Brings({Explained::Fruit}); }},
-    {ESkillNeed::Guard, "guard", &IsGuard},
+    {ESkillNeed::Fruit, [](const Item& item) { return item.Brings({Explained::Fruit}); }},
+    {ESkillNeed::Guard, &IsGuard},
     // No bomb of the princess's is one.
-    {ESkillNeed::GunExplosion, "explosions of guns", &Explodes},
-    {ESkillNeed::GunInHand, "wand or shop gun", nullptr},
-    {ESkillNeed::Knockback, "knocked back", &KnocksBack},
+    {ESkillNeed::GunExplosion, &Explodes},
+    {ESkillNeed::Knockback, &KnocksBack},
     // What guards shoot neither pierces nor bounces.
-    {ESkillNeed::Laser, "laser(?!s that fire at random)",
+    {ESkillNeed::Laser,
      [](const Item& item) {
          return item.tower && item.tower->IsGun() && !IsGuard(item) &&
                 IsOfFamily(item.tower->Tags, EItemTag::Laser);
      }},
-    {ESkillNeed::Lava, "lava",
+    {ESkillNeed::Lava,
      [](const Item& item) {
          return item.Brings({Explained::Lava, Explained::IceLava});
      }},
-    {ESkillNeed::Mana, "mana", [](const Item& item) { return item.Brings({Explained::Mana}); }},
-    {ESkillNeed::Mark, "marks? stack",
-     [](const Item& item) { return IsGuard(item) && item.Brings({Explained::Mark}); }},
-    {ESkillNeed::Orbit, "orbit",
+    {ESkillNeed::Mana, [](const Item& item) { return item.Brings({Explained::Mana}); }},
+    {ESkillNeed::Mark, [](const Item& item) { return IsGuard(item) && item.Brings({Explained::Mark}); }},
+    {ESkillNeed::Orbit,
      [](const Item& item) { return item.tower && LinkEffectTargetRules::SendsBulletsRound(item.tower->ID); }},
-    {ESkillNeed::Phantom, "phantom", [](const Item& item) { return item.Brings({Explained::Shadow}); }},
-    {ESkillNeed::Poison, "poison", [](const Item& item) { return item.Brings({Explained::Poisoned}); }},
-    {ESkillNeed::Rage, "rage",
+    {ESkillNeed::Phantom, [](const Item& item) { return item.Brings({Explained::Shadow}); }},
+    {ESkillNeed::Poison, [](const Item& item) { return item.Brings({Explained::Poisoned}); }},
+    {ESkillNeed::Rage,
      [](const Item& item) {
          return item.Brings({Explained::Rage, Explained::GreaterRage});
      }},
-    {ESkillNeed::Seed, "seed", [](const Item& item) { return item.Brings({Explained::Seed}); }},
-    {ESkillNeed::Sheep, "sheep",
+    {ESkillNeed::Seed, [](const Item& item) { return item.Brings({Explained::Seed}); }},
+    {ESkillNeed::Sheep,
      [](const Item& item) {
          return item.Brings({Explained::Sheep, Explained::BombSheep});
      }},
-    {ESkillNeed::Spike, "spikes", [](const Item& item) { return item.Brings({Explained::Spike}); }},
-    {ESkillNeed::StrayLaser, "lasers that fire at random",
+    {ESkillNeed::Spike, [](const Item& item) { return item.Brings({Explained::Spike}); }},
+    {ESkillNeed::StrayLaser,
      [](const Item& item) {
          const auto* laser =
              item.tower ? LaserTowerConfiguration::Table().TryFindFixed(item.tower->ID) : nullptr;
          return laser && laser->useRandomDirection;
      }},
-    {ESkillNeed::Wall, "wall", [](const Item& item) { return item.tower && item.tower->IsWall > 0; }},
-    {ESkillNeed::Wound, "wound", [](const Item& item) { return item.Brings({Explained::Wound}); }},
+    {ESkillNeed::Wall, [](const Item& item) { return item.tower && item.tower->IsWall > 0; }},
+    {ESkillNeed::Wound, [](const Item& item) { return item.Brings({Explained::Wound}); }},
 };
 
 // Her wand is one, and so is what a survivor holds.
@@ -243,26 +237,12 @@ bool SkillNeeds::IsMet(ESkillNeed need, const SkillDataSO& skill, ItemsToBeHad& 
 const std::vector<std::string>& SkillNeeds::ItemsFor(ESkillNeed need, bool areHelped) {
     const auto [found, isNew] = items_.try_emplace({need, areHelped});
     const Row* row = std::ranges::find(kRows, need, &Row::need);
-    if (!isNew || row == std::end(kRows) || !row->isBroughtBy) return found->second;
+    if (!isNew || row == std::end(kRows)) return found->second;
     for (const auto& [id, tower] : GameBlackBoard::TowersSO)
         if (row->isBroughtBy({.tower = tower.Get(), .isHelped = areHelped})) found->second.push_back(id);
     for (const auto& [id, gene] : GameBlackBoard::GenesSO)
         if (row->isBroughtBy({.gene = gene.Get(), .isHelped = areHelped})) found->second.push_back(id);
     return found->second;
-}
-
-std::vector<ESkillNeed> SkillNeeds::NamedIn(std::string text) {
-    // Items of a family are there wherever the skill is offered, but they may all be charms.
-    static const std::regex excepted("but [A-Z][a-z]+ guns"), families("[A-Z][a-z]+ (?:item|gun)s?"),
-        familyGuns("(?!Each|All|Any)[A-Z][a-z]+ guns?");
-    text = std::regex_replace(text, excepted, "");
-    std::vector<ESkillNeed> named;
-    if (std::regex_search(text, familyGuns)) named.push_back(ESkillNeed::FamilyGun);
-    text = std::regex_replace(text, families, "");
-    for (const Row& row : kRows)
-        if (std::regex_search(text, std::regex("\\b(?:" + std::string(row.words) + ")", std::regex::icase)))
-            named.push_back(row.need);
-    return named;
 }
 
 }  // namespace game

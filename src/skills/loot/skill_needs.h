@@ -18,9 +18,6 @@ class SkillNeeds {
 public:
     bool AreMetFor(const SkillDataSO& skill);
 
-    // What skills with this English text are about.
-    static std::vector<ESkillNeed> NamedIn(std::string text);
-
 private:
     bool AreMetFor(const SkillDataSO& skill, std::span<const ESkillNeed> brought);
     // Whether it is of use with the bond's other skills, which are owned or wait for this one.
