@@ -133,7 +133,11 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
             unit->CellsGroup()->Rotate90Clockwise(place->quarterTurns);
             unit->SetPosition(place->center);
         } else {
-            GridUnitManager::Instance()->AlignUnitToGridTile(unit, &main.Transform());
+            // Nobody could turn a guard back.
+            const bool canBeTurned = !RotationLockedGridUnitHelper::IsRotationLockedUnitId(resultId);
+            GridUnitManager::Instance()->AlignUnitToGridTile(
+                unit, canBeTurned ? main.Transform().Up().XY() : Vector2{0, 1},
+                main.Transform().Position().XY());
         }
 
         TakeGiftsFromReward(*spawned, main, sub);
