@@ -5,6 +5,7 @@
 #include "economy/storage_box_item.h"
 #include "engine/input/input.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/gene_base.h"
@@ -25,6 +26,7 @@
 #include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "ui/recipe_help/hover_combine_recipe_panel.h"
 #include "ui/recipe_help/quick_combine_preview.h"
+#include "ui/recipe_help/recipe_rows.h"
 #include "ui/recipe_help/storage_recipe_button.h"
 
 namespace game {
@@ -200,6 +202,30 @@ TEST_F(RecipeHelp, APreviewSaysWhatAPartLosesByCombining) {
     PlayToNextShop(*this);
     WaitForShop(*this);
     EXPECT_EQ(title(), "Combines, but loses what it gained");
+}
+
+TEST_F(RecipeHelp, InNoRowOfTheListDoPicturesTouchTheArrowOrTheRowsEnds) {
+    StartAtFirstShop(*this);
+    auto& panel = Find<HoverCombineRecipePanel>();
+    for (const CombinableData& recipe : CombinationManager::Instance()->CombinableDatas()) {
+        HoverCombineRecipeViewData shown;
+        shown.LeftSourceId = recipe.sourceIDs.at(1);
+        shown.RightSourceId = recipe.sourceIDs.at(0);
+        shown.TargetId = recipe.targetID;
+        shown.SourceSpacing = CalculateSourceSpacing(shown.LeftSourceId, shown.RightSourceId);
+        panel.Show({shown}, false, true);
+        Step(2);
+        const auto& row = Find<HoverCombineRecipeItemUI>();
+        const RectTransform& whole = *row.Transform().TryRect();
+        const auto place = [&](const SceneObject& part) {
+            return BoundsIn(whole, *part.Transform().TryRect());
+        };
+        const Rect arrow = place(*row.Object().FindChild("Arrow")), result = place(row.targetImage->Object());
+        const float gaps[] = {place(row.leftSourceImage->Object()).x - whole.LocalRect().x,
+                              arrow.x - place(row.rightSourceImage->Object()).XMax(), result.x - arrow.XMax(),
+                              whole.LocalRect().XMax() - result.XMax()};
+        EXPECT_GT(std::ranges::min(gaps), 5) << recipe.targetID;
+    }
 }
 
 TEST_F(RecipeHelp, NoResultHidesWhatItsTitleWarnsOf) {
