@@ -67,11 +67,6 @@ std::vector<Vector2Int> GetUnlockedPositionsFromGridMap(const GridTilesMap& tile
     return cells;
 }
 
-std::vector<Vector2Int> FilterOutObstacles(const GridMapManager& board, std::vector<Vector2Int> cells) {
-    std::erase_if(cells, [&](Vector2Int cell) { return board.CheckHasObstacle(cell); });
-    return cells;
-}
-
 }  // namespace
 
 std::vector<Path> GridMarchingAntsRenderer::CalculateBoundaryPaths(std::span<const Vector2Int> cells) {
@@ -97,6 +92,11 @@ void GridMarchingAntsRenderer::OnDisable() {
     Hide();
 }
 
+void GridMarchingAntsRenderer::OnBeginDrag(GridUnit* unit) {
+    isForObstacles_ = GridUnitPlaceHolder::IsObstacleCleaner(unit);
+    Show();
+}
+
 void GridMarchingAntsRenderer::Show() {
     if (!std::exchange(isVisible, true)) CalculateAndDrawBoundaries();
 }
@@ -120,8 +120,9 @@ void GridMarchingAntsRenderer::CalculateAndDrawBoundaries() {
     const GridMapManager* board = GridMapManager::TryGetExisting();
     if (!board || !board->gridTilesMap) return;
     const Vector2 origin = board->CaptureCoordinateSpace().CellCenter({});
-    const auto open = FilterOutObstacles(*board, GetUnlockedPositionsFromGridMap(board->gridTilesMap));
-    for (Path& path : CalculateBoundaryPaths(open)) {
+    std::vector<Vector2Int> cells = GetUnlockedPositionsFromGridMap(board->gridTilesMap);
+    std::erase_if(cells, [&](Vector2Int cell) { return board->CheckHasObstacle(cell) != isForObstacles_; });
+    for (Path& path : CalculateBoundaryPaths(cells)) {
         for (Vector2& point : path) point = origin + point * board->cellSize();
         CreateLineRendererForPath(path);
     }

@@ -18,7 +18,8 @@ namespace game {
 
 class GridUnit;
 
-// While a unit is dragged, dashed lines march round the tiles on which units can stand.
+// While a unit is dragged, dashed lines march round the tiles on which units can stand, or round the
+// obstacles that it would clear.
 class GridMarchingAntsRenderer : public Component {
 public:
     using Path = std::vector<Vector2>;
@@ -35,7 +36,7 @@ public:
     void Hide();
     // The outline doesn't follow changes of the board by itself.
     void RefreshBoundaries();
-    void OnBeginDrag(GridUnit*) { Show(); }
+    void OnBeginDrag(GridUnit* unit);
     void OnEndDrag(GridUnit*) { Hide(); }
 
     void SetDashLength(float length);
@@ -58,6 +59,7 @@ private:
 
     std::vector<Ref<LineRenderer>> activeLineRenderers;
     bool isVisible = false;
+    bool isForObstacles_ = false;
 };
 
 }  // namespace game

@@ -94,13 +94,6 @@ bool HasLinkEffects(const MarkedUnit& unit) {
     return LinkEffectTargetRules::GetSourceMask(unit.Record()) != LinkEffectTargetMask::None;
 }
 
-// It is thrown at an obstacle, and never stands beside anybody.
-bool IsObstacleCleaner(const GridUnit& unit) {
-    if (const auto* offer = dynamic_cast<const ShopGridUnit*>(&unit)) return offer->IsObstacleCleaner();
-    const auto* stored = dynamic_cast<const StorageBoxGridUnit*>(&unit);
-    return stored && stored->IsObstacleCleaner();
-}
-
 bool IsInventoryDisplayUnit(const GridUnit* unit) {
     return dynamic_cast<const ShopGridUnit*>(unit) || dynamic_cast<const StorageBoxGridUnit*>(unit);
 }
@@ -354,7 +347,8 @@ void MarkController::OnUpdate() {
 
 EnhanceMarkVisualKind MarkController::ResolveEnhanceMarkVisualKind(const GridUnit& unit) {
     const MarkedUnit marked(unit);
-    if (IsObstacleCleaner(unit)) return EnhanceMarkVisualKind::None;
+    // It is thrown at an obstacle, and never stands beside anybody.
+    if (GridUnitPlaceHolder::IsObstacleCleaner(&unit)) return EnhanceMarkVisualKind::None;
     if (marked.gene) return EnhanceMarkVisualKind::Prop;
     return !HasLinkEffects(marked) || ResolveTowerAffectedTags(unit).empty() ? EnhanceMarkVisualKind::None
                                                                              : EnhanceMarkVisualKind::Synergy;

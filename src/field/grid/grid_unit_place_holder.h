@@ -108,6 +108,8 @@ public:
     GridUnit* FindCoatingTargetFromDrag() const;
     static std::string GetCoatingID(const GridUnit* unit);
     static bool CheckIsCoating(const GridUnit* unit);
+    // It is dropped on obstacles, and on nothing else.
+    static bool IsObstacleCleaner(const GridUnit* unit);
     // Empty for a unit without content.
     static std::string GetGridUnitLinkedID(const GridUnit* unit);
 
@@ -156,7 +158,6 @@ private:
     bool CheckAllCellsCanPlaceAsObstacle();
     void ResetCanPlaceColor();
     bool IsOverItsOwnTiles() const;
-    bool IsObstacleCleanerHeld() const;
     std::vector<GridTile*> GetOverlayTiles(const GridCellsGroup& footprint) const;
     std::vector<GridUnit*> GetOverlayUnits(const GridCellsGroup& footprint) const;
     StorageBoxItem* FindStoredPartner() const;

@@ -117,9 +117,9 @@ bool GridUnitPlaceHolder::IsAimedAtPrincess() const {
            slot->IsPointerOverPlayer() && !IsOverItsOwnTiles();
 }
 
-bool GridUnitPlaceHolder::IsObstacleCleanerHeld() const {
-    if (const auto* offer = selectedUnit.As<ShopGridUnit>()) return offer->IsObstacleCleaner();
-    const auto* stored = selectedUnit.As<StorageBoxGridUnit>();
+bool GridUnitPlaceHolder::IsObstacleCleaner(const GridUnit* unit) {
+    if (const auto* offer = dynamic_cast<const ShopGridUnit*>(unit)) return offer->IsObstacleCleaner();
+    const auto* stored = dynamic_cast<const StorageBoxGridUnit*>(unit);
     return stored && stored->IsObstacleCleaner();
 }
 
@@ -127,7 +127,7 @@ bool GridUnitPlaceHolder::CheckCanPlace(const GridTile* tile) const {
     if (!tile || HoldsEventObjective(*tile)) return false;
     const auto* stored = selectedUnit.As<StorageBoxGridUnit>();
     if (stored && stored->RequiresWarpPortalRepair() && !stored->CanAffordWarpPortalRepair()) return false;
-    if (IsObstacleCleanerHeld()) return tile->OccupantType() == GridUnitType::Obstacle;
+    if (IsObstacleCleaner(selectedUnit.Get())) return tile->OccupantType() == GridUnitType::Obstacle;
     const GridUnit* occupant = tile->gridUnit.Get();
     return tile->IsUnlocked() && !GridUnit::AffectsEnemyNavigation(occupant) &&
            !ObstaclePlacementRules::IsMovementBlocked(occupant);
@@ -141,7 +141,7 @@ void GridUnitPlaceHolder::ResetCanPlaceColor() {
 
 bool GridUnitPlaceHolder::CheckAllCellsCanPlace() {
     ClearTargets();
-    const bool isOfferedCleaner = selectedUnit.As<ShopGridUnit>() && IsObstacleCleanerHeld();
+    const bool isOfferedCleaner = selectedUnit.As<ShopGridUnit>() && IsObstacleCleaner(selectedUnit.Get());
     return isOfferedCleaner ? CheckAllCellsCanPlaceAsObstacle() : CheckAllCellsCanPlaceAsNormal();
 }
 

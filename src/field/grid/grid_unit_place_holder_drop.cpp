@@ -312,7 +312,7 @@ bool GridUnitPlaceHolder::TryHandlePlaceOverlayProcess() {
 }
 
 void GridUnitPlaceHolder::HandlePlaceSuccess() {
-    if (IsObstacleCleanerHeld()) return HandlePlaceObstacleCleaner();
+    if (IsObstacleCleaner(selectedUnit.Get())) return HandlePlaceObstacleCleaner();
     const Vector2 position = selectedUnit->GetPosition();
     const int steps = GetSignedRotateSteps();
     MoveHeldUnitToAnchor();

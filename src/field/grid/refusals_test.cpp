@@ -2,12 +2,14 @@
 #include "economy/coin_manager.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "engine/render/line_renderer.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/unlock_chunk_manager.h"
 #include "player/weapon_base.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "skills/loot/skill_chest.h"
@@ -58,6 +60,42 @@ TEST_F(RefusedOnTheField, ACoatingSaysWhyItComesBack) {
         StockShop(*this, {coating});
         EXPECT_EQ(AnswerToOffer(gun), "CoatingAlreadyThere");
     }
+}
+
+TEST_F(RefusedOnTheField, TheDashedFrameHoldsTheTilesThatTakeWhatIsInTheHand) {
+    const Vector2Int stones[] = {{2, 2}, {3, 2}, {9, 6}}, locked{9, 2}, free{3, 5};
+    for (const Vector2Int cell : stones) PutObstacle(*this, "O_Stone", cell);
+    Find<UnlockChunkManager>().CreateChunk(Board().GridPosToWorldPos(locked));
+    const auto isFramed = [&](Vector2Int cell) {
+        const Vector2 middle = Board().GridPosToWorldPos(cell);
+        // A line to the right leaves the frame as often as it enters it, and once more from within.
+        int crossings = 0;
+        for (const LineRenderer* line : World().FindAll<LineRenderer>()) {
+            if (line->Object().Name() != "MarchingAntsLine") continue;
+            const std::vector<Vector3>& points = line->Points();
+            for (std::size_t i = 0; i < points.size(); ++i) {
+                const Vector3 from = points[i], to = points[(i + 1) % points.size()];
+                crossings += from.x > middle.x && (from.y > middle.y) != (to.y > middle.y);
+            }
+        }
+        return crossings % 2 == 1;
+    };
+    int framed = 0;
+    for (const std::string id : {"T_Pistol", "P_HandGrenade"}) {
+        StockShop(*this, {id});
+        BeginDrag(*ShopSlotAt(0).ShopItem());
+        for (const Vector2Int cell : {stones[0], stones[1], stones[2], locked, free}) {
+            DragTo(AimAtCell(cell));
+            const GridTile& tile = *Board().GetTileByGridPos(cell);
+            EXPECT_EQ(isFramed(cell), tile.placeMark->Sprite() == tile.canPlaceSprite.Get())
+                << Format("{0} at {1}, {2}", id, cell.x, cell.y);
+            framed += isFramed(cell);
+        }
+        DragTo(*ShopSlotAt(0).ShopItem());
+        SavePicture("drag_frame_" + id);
+        Drop();
+    }
+    EXPECT_EQ(framed, 1 + 3);
 }
 
 TEST_F(RefusedOnTheField, ACoatingIsShownRedWhereItWouldComeBack) {
