@@ -262,16 +262,21 @@ void PointerEvents::Hover(Pointer& pointer, SceneObject* object) {
 
 bool PointerEvents::HasJustCome(const Pointer& pointer, const SceneObject* clickable) {
     const Vector2 screen = world_.Module<Screen>().Size();
-    if (secondsToLook_ - pointer.lastPressAt >= kDoubleClickSeconds ||
-        Distance(pointer.event.position, pointer.lastPress) > kHandTrembles * std::min(screen.x, screen.y) ||
+    const float shorterSide = std::min(screen.x, screen.y),
+                moved = Distance(pointer.event.position, pointer.lastPress);
+    if (secondsToLook_ - pointer.lastPressAt >= kDoubleClickSeconds || moved > kHandTrembles * shorterSide ||
         pointer.lastClickable == clickable)
         return false;
-    // Or the hand has gone on to the next one.
     CollectHits(pointer.lastPress, hits_);
     const SceneObject* there =
         hits_.empty() ? nullptr : HandlerAbove<PointerClickHandler>(hits_.front().object.Get());
     hits_.clear();
-    return pointer.lastClickable != there;
+    if (there == clickable) return true;
+    // It lies beside the place of the press before. A hand that has gone on to it means it, be it the next
+    // button or an entry of the list that has opened there.
+    const float still =
+        pointer.event.isTouch ? std::max(dragThreshold, touchDragShare * shorterSide) : dragThreshold;
+    return there != pointer.lastClickable && moved < still;
 }
 
 void PointerEvents::Press(Pointer& pointer) {

@@ -5,6 +5,7 @@
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "engine/ui/widgets/dropdown.h"
 #include "engine/ui/widgets/slider.h"
 #include "engine/ui/widgets/toggle.h"
 #include "engine/window/screen.h"
@@ -180,6 +181,28 @@ TEST_F(Settings, ChoicesTakeEffectAndOutliveTheProcess) {
     EXPECT_EQ(DisplayPreferences::GetScreenMode(), ScreenMode::Windowed);
     Escape();
     EXPECT_NEAR(Find("BGMVolume/Slider").Get<Slider>().Value(), 0.5f, 0.02f);
+}
+
+// It lies no farther from there than a hand that clicks twice may slip.
+TEST_F(Settings, TheFirstEntryOfAListCanBeChosenAtOnceAndADoubleClickChoosesNone) {
+    StartAtFirstShop(*this);
+    Escape();
+    const SceneObject& bar = Find("ScreenMode/Dropdown");
+    const auto& choice = bar.Get<Dropdown>();
+    ASSERT_EQ(choice.Value(), 1);
+    const Vector2 lowerPart = Aim(bar).Pixel(World()) - Vector2{0, 20};
+    for (const Vector2 place : {lowerPart, lowerPart + Vector2{3, -2}}) {
+        Click(Aim::OnScreen(place));
+        Run(0.1);
+    }
+    EXPECT_TRUE(choice.IsExpanded());
+    Run(0.5);
+    Click(Aim::OnScreen({640, 60}));
+    Run(0.5);
+    Click(Aim::OnScreen(lowerPart));
+    Run(0.1);
+    Press("Item 0: Full screen");
+    EXPECT_EQ(choice.Value(), 0);
 }
 
 TEST_F(Settings, AListThatAFingerOpensLightsNoRowUnderTheUnseenMouse) {
