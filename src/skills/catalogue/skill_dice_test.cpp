@@ -147,6 +147,27 @@ TEST_F(Dice, UnderTheBondOfFateThePlayerMayKeepTheRoll) {
     EXPECT_EQ(dice->DisplayData()->ID, "S_Coal");
 }
 
+TEST_F(Dice, ClicksThatGoOnAfterTheFightAnswerNothing) {
+    GrantSkill(*this, "S_LuckyBall");
+    Load("S_Coal");
+    for (const bool keeps : {false, true}) {
+        stage.Fight();
+        WinFight(*this);
+        ASSERT_TRUE(RunUntil([] { return FateChoiceSelectionPanel::IsAsking(); }));
+        const auto& panel = Find<FateChoiceSelectionPanel>();
+        const Aim button = keeps ? *panel.confirmButton : *panel.skipButton;
+        for (int clicks = 0; clicks < 6; ++clicks) {
+            Click(button);
+            Run(0.2);
+        }
+        EXPECT_TRUE(FateChoiceSelectionPanel::IsAsking());
+        Run(0.5);
+        Click(button);
+        EXPECT_FALSE(FateChoiceSelectionPanel::IsAsking());
+        if (!keeps) PlayToNextShop(*this);
+    }
+}
+
 TEST_F(Dice, WhoeverLeavesWhileItAsksIsAskedAgainWhenHeContinues) {
     GrantSkill(*this, "S_LuckyBall");
     Load("S_Coal");

@@ -3,6 +3,7 @@
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/pointer/press_times.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "skills/loot/skill_option_ui.h"
@@ -52,7 +53,11 @@ bool FateChoiceSelectionPanel::Show(SkillDataSO& skillData, std::int32_t level,
         uiAnimator->PlayOnPanelHide();
         place_.Enter();
         GameplayInputGate::LockAll(this);
-        uiAnimator->PlayConfirmationEntrance(&card->Transform().MakeRect(), {});
+        uiAnimator->PlayConfirmationEntrance(&card->Transform().MakeRect(), [this] {
+            // It comes unasked, as the last enemy falls under the player's clicks.
+            for (const Ref<Button>& button : {confirmButton, skipButton})
+                button->TakeNoPressFor(kSecondsToRead);
+        });
     } catch (const std::exception& failure) {
         GameLog::LogError(std::string("[FateChoice] 显示确认面板失败，已恢复玩法输入。\n") + failure.what());
         Close();
