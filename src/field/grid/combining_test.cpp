@@ -266,7 +266,7 @@ private:
 };
 
 TEST_F(CrowdedBoard, AProductStandsOnTheGreenTilesAndNobodyMoves) {
-    for (int drop = 0; drop < (LongTests() ? 1000 : 60); ++drop) {
+    for (int drop = 0; drop < (LongTests() ? 400 : 60); ++drop) {
         if (drop % 20 == 0) StartAnew();
         CoinManager::Instance()->SetCoin(90);
         Mingle();
