@@ -270,6 +270,47 @@ TEST_F(CameraRig, OneEnemyBehindTheBarDoesntSwingThePictureToTheSide) {
     }
 }
 
+// She stands at the field's lowest end, where the picture can't show the fight and keep her clear of a bar.
+TEST_F(CameraRig, RoomForABossesBarIsMadeAsGentlyAsItComes) {
+    StartOnOpenBoard(*this);
+    const Vector2 top = PutTower(*this, "T_SapphireWall", {6, 7}).Transform().Position().XY();
+    LevelManager::Instance()->SetRound(5);
+    StartQuietFight(*this);
+    // Without a bar he is just in sight.
+    PutDummy(*this, {3, 2.8f});
+    HoldKey('s');
+    Run(4);
+    ReleaseKey('s');
+    Run(2);
+    const auto expectGentleWay = [&](float least, float most) {
+        const Vector2 start = Eye();
+        float fastest = 0;
+        for (int frame = 0; frame < 180; ++frame) {
+            const Vector2 before = Eye();
+            Step();
+            fastest = std::max(fastest, Distance(Eye(), before));
+        }
+        EXPECT_GE(Distance(Eye(), start), least);
+        EXPECT_LE(Distance(Eye(), start), most);
+        // Two pixels of 720 lines.
+        EXPECT_LT(fastest, 0.037f);
+    };
+    std::vector<EnemyBase*> bosses;
+    const auto addBoss = [&](float x) {
+        bosses.push_back(&PutEnemy(*this, "B_ShieldHero", top + Vector2{x, 3}));
+        bosses.back()->Rb()->SetBodyType(LightBodyType::Static);
+    };
+    addBoss(-2);
+    expectGentleWay(1, 2);
+    // Their bars stand side by side.
+    addBoss(2);
+    expectGentleWay(0, 0.1f);
+    HitEnemy(*bosses[0], 1'000'000'000);
+    expectGentleWay(0, 0.1f);
+    HitEnemy(*bosses[1], 1'000'000'000);
+    expectGentleWay(1, 2);
+}
+
 // The last rounds are seen from far above, but what one must read there is no smaller than in the shop.
 TEST_F(CameraRig, BarsAndBadgesCanBeReadInTheFarPicture) {
     StartOnOpenBoard(*this);

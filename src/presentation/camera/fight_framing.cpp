@@ -81,23 +81,6 @@ float DepthIn(const Rect& rect, Vector2 place) {
     return std::min({place.x - rect.x, rect.XMax() - place.x, place.y - rect.y, rect.YMax() - place.y});
 }
 
-// The strips that the covers take from the edges of the picture, each from the edge that it is nearest to.
-struct Strips {
-    float left = 0, right = 0, bottom = 0, top = 0;
-};
-Strips StripsOf(const std::vector<Rect>& covers, Vector2 halfSize) {
-    Strips strips;
-    for (const Rect& cover : covers) {
-        const std::array<std::pair<float, float*>, 4> ways{{{cover.XMax() + halfSize.x, &strips.left},
-                                                            {halfSize.x - cover.x, &strips.right},
-                                                            {cover.YMax() + halfSize.y, &strips.bottom},
-                                                            {halfSize.y - cover.y, &strips.top}}};
-        const auto& [depth, strip] = *std::ranges::min_element(ways);
-        *strip = std::max(*strip, depth);
-    }
-    return strips;
-}
-
 }  // namespace
 
 void FightFraming::OnCreate() {
@@ -110,6 +93,7 @@ void FightFraming::OnUpdate() {
 
 void FightFraming::Forget() {
     place_.reset();
+    room_.reset();
     shift_ = velocity_ = {};
     untilLook_ = 0;
 }
@@ -134,6 +118,7 @@ void FightFraming::Point(float seconds) {
     untilLook_ -= seconds;
     const bool looks = untilLook_ <= 0;
     if (looks) FindCovers(*camera);
+    MakeRoom(seconds);
     const View view = MakeView(*camera);
     const Vector2 own = LightBody2D::SeenPosition(princess->Object()).XY(), home = RestingPlace(view, own);
     // Her steps don't move the picture of a fight.
@@ -152,21 +137,46 @@ void FightFraming::FindCovers(const Camera& camera) {
     covers_.clear();
     for (const PictureCover* cover : World().FindAll<PictureCover>())
         if (const std::optional<Rect> place = cover->TryGetPlace(camera)) covers_.push_back(*place);
+    strips_ = StripsOf(covers_, {camera.Aspect(), 1});
+}
+
+// Each cover takes its strip from the edge that it is nearest to.
+FightFraming::Strips FightFraming::StripsOf(std::span<const Rect> covers, Vector2 halfSize) {
+    Strips strips;
+    for (const Rect& cover : covers) {
+        const std::array<std::pair<float, float*>, 4> ways{{{cover.XMax() + halfSize.x, &strips.low.x},
+                                                            {halfSize.x - cover.x, &strips.high.x},
+                                                            {cover.YMax() + halfSize.y, &strips.low.y},
+                                                            {halfSize.y - cover.y, &strips.high.y}}};
+        const auto& [depth, strip] = *std::ranges::min_element(ways);
+        *strip = std::max(*strip, depth);
+    }
+    return strips;
+}
+
+// A fight begins with the room that it needs.
+void FightFraming::MakeRoom(float seconds) {
+    if (!room_) {
+        room_ = strips_;
+        roomVelocity_ = {};
+    }
+    room_->low = SmoothDamp(room_->low, strips_.low, roomVelocity_.low, smoothSeconds, seconds);
+    room_->high = SmoothDamp(room_->high, strips_.high, roomVelocity_.high, smoothSeconds, seconds);
 }
 
 FightFraming::View FightFraming::MakeView(const Camera& camera) const {
     const float height = Get<VirtualCamera>().halfHeight;
     const float aspect = camera.Aspect();
-    const Strips strips = StripsOf(covers_, {aspect, 1});
+    const auto& [low, high] = *room_;
     const auto margin = [&](float strip, float room) {
         return std::max(princessMargin, strip * height + room);
     };
     View view{.halfSize = {height * aspect, height}};
-    view.least = {margin(strips.left, kRoomForPrincess), margin(strips.bottom, kRoomForPrincess)};
-    view.most = {margin(strips.right, kRoomForPrincess), margin(strips.top, kRoomAbovePrincess)};
+    view.least = {margin(low.x, kRoomForPrincess), margin(low.y, kRoomForPrincess)};
+    view.most = {margin(high.x, kRoomForPrincess), margin(high.y, kRoomAbovePrincess)};
     view.least -= view.halfSize;
     view.most = view.halfSize - view.most;
-    view.freeMiddle = {0, (strips.bottom - strips.top) * height / 2};
+    view.freeMiddle = {0, (low.y - high.y) * height / 2};
     return view;
 }
 

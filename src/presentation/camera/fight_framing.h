@@ -5,6 +5,7 @@
 #include "engine/scene/component.h"
 
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace engine {
@@ -48,12 +49,19 @@ private:
         // Where the interface leaves the field free.
         Vector2 freeMiddle;
     };
+    // What the interface takes from the left and the lower edge of the picture, and from the two others, in
+    // half heights.
+    struct Strips {
+        Vector2 low, high;
+    };
 
     void Forget();
     // Gives the shot back as it was.
     void Release();
     void Point(float seconds);
     void FindCovers(const Camera& camera);
+    static Strips StripsOf(std::span<const Rect> covers, Vector2 halfSize);
+    void MakeRoom(float seconds);
     View MakeView(const Camera& camera) const;
     Vector2 RestingPlace(const View& view, Vector2 princess) const;
     void LookForFights(const View& view, Vector2 princess);
@@ -61,6 +69,10 @@ private:
 
     // In half heights of the picture.
     std::vector<Rect> covers_;
+    Strips strips_;
+    // What is left free for them. It follows gently: a boss's bar may come up where she stands.
+    std::optional<Strips> room_;
+    Strips roomVelocity_;
     // Where the fight is seen best, when that isn't where the picture rests.
     std::optional<Vector2> place_;
     Vector2 home_;
