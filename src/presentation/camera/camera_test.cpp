@@ -270,6 +270,23 @@ TEST_F(CameraRig, OneEnemyBehindTheBarDoesntSwingThePictureToTheSide) {
     }
 }
 
+TEST_F(CameraRig, ABossWhoIsNearlyInSightDoesntSwingThePictureToTheSide) {
+    StartOnOpenBoard(*this);
+    LevelManager::Instance()->SetRound(11);
+    StartQuietFight(*this);
+    const auto addBoss = [&](Vector2 place) {
+        PutEnemy(*this, "B_ShieldHero", place).Rb()->SetBodyType(LightBodyType::Static);
+        Run(4);
+    };
+    addBoss({2, 7});
+    const Vector2 before = Eye();
+    // Beside the corner of the two bars.
+    addBoss({6, -7.3f});
+    EXPECT_NEAR(Eye().x, before.x, 1);
+    EXPECT_TRUE(IsShown({2, 7}) && IsShown({6, -7.3f}));
+    SavePicture("camera_two_bosses");
+}
+
 // She stands at the field's lowest end, where the picture can't show the fight and keep her clear of a bar.
 TEST_F(CameraRig, RoomForABossesBarIsMadeAsGentlyAsItComes) {
     StartOnOpenBoard(*this);
@@ -277,7 +294,7 @@ TEST_F(CameraRig, RoomForABossesBarIsMadeAsGentlyAsItComes) {
     LevelManager::Instance()->SetRound(5);
     StartQuietFight(*this);
     // Without a bar he is just in sight.
-    PutDummy(*this, {3, 2.8f});
+    PutDummy(*this, {4.5f, 2.8f});
     HoldKey('s');
     Run(4);
     ReleaseKey('s');
@@ -308,7 +325,7 @@ TEST_F(CameraRig, RoomForABossesBarIsMadeAsGentlyAsItComes) {
     HitEnemy(*bosses[0], 1'000'000'000);
     expectGentleWay(0, 0.1f);
     HitEnemy(*bosses[1], 1'000'000'000);
-    expectGentleWay(1, 2);
+    expectGentleWay(0.5f, 2);
 }
 
 // The last rounds are seen from far above, but what one must read there is no smaller than in the shop.

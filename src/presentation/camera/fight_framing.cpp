@@ -226,11 +226,13 @@ void FightFraming::LookForFights(const View& view, Vector2 princess) {
                kCostSideways * std::abs(middle.x - home_.x);
     };
     if (place_) place_ = ClampEach(*place_, least, most);
-    float best = worth(place_.value_or(home_)) + kWorthMoving * all;
+    const Vector2 now = place_.value_or(home_);
+    float best = worth(now) + kWorthMoving * all;
     for (float x = least.x; x < most.x + kStep; x += kStep)
         for (float y = least.y; y < most.y + kStep; y += kStep) {
             const Vector2 middle = ClampEach({x, y}, least, most);
-            const float value = worth(middle);
+            // Two bosses who are behind a bar in turn would have the picture go to and fro.
+            const float value = worth(middle) - kCostOfDistance * all * std::abs(middle.x - now.x);
             if (value <= best) continue;
             best = value;
             place_ = middle;
