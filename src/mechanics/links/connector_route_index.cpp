@@ -9,6 +9,10 @@ namespace game {
 ConnectorRouteIndex::ConnectorRouteIndex(std::vector<Node> nodes, const FieldItem* weapon)
     : nodes_(std::move(nodes)), weapon_(weapon) {
     std::ranges::stable_sort(nodes_, {}, &Node::Id);
+    next_.resize(nodes_.size());
+    for (std::size_t i = 0; i < nodes_.size(); ++i)
+        for (const Node& other : nodes_)
+            if (Touches(nodes_[i], other.Connector)) next_[i].push_back(&other);
 }
 
 bool ConnectorRouteIndex::Touches(const Node& node, const FieldItem* unit) const {
@@ -25,12 +29,12 @@ std::vector<ConnectorRouteIndex::Step> ConnectorRouteIndex::Walk(
     };
     for (const Node& node : nodes_)
         if (isOpen(node) && isSeed(node)) steps.push_back({&node, {node.Id}});
-    for (std::size_t next = 0; next < steps.size(); ++next)
-        for (const Node& node : nodes_) {
-            if (!Touches(*steps[next].node, node.Connector) || !isOpen(node)) continue;
-            Route route = steps[next].route;
-            route.push_back(node.Id);
-            steps.push_back({&node, std::move(route)});
+    for (std::size_t at = 0; at < steps.size(); ++at)
+        for (const Node* node : next_[static_cast<std::size_t>(steps[at].node - nodes_.data())]) {
+            if (!isOpen(*node)) continue;
+            Route route = steps[at].route;
+            route.push_back(node->Id);
+            steps.push_back({node, std::move(route)});
         }
     return steps;
 }

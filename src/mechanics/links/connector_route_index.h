@@ -52,6 +52,8 @@ private:
     Routes BuildRoutes(bool armorFamily, const FieldItem& provider) const;
 
     std::vector<Node> nodes_;
+    // For each node, those whose connectors it touches.
+    std::vector<std::vector<const Node*>> next_;
     const FieldItem* weapon_;
     std::map<std::pair<const FieldItem*, bool>, Routes> routes_;
 };

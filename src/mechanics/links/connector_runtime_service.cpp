@@ -9,6 +9,7 @@
 #include "combat/statuses/damage_negation_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "core/vocabulary/item_family.h"
+#include "engine/base/scratch_list.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -25,6 +26,7 @@
 #include "run/loop/level_manager.h"
 
 #include <set>
+#include <unordered_map>
 
 namespace game {
 
@@ -112,7 +114,7 @@ public:
         : service_(service), routes_(FindRoots(service, manager), weapon_) {}
 
     // Every two members that are not linked yet, in both directions.
-    std::vector<ConnectorPair> CollectPairs() {
+    std::span<const ConnectorPair> CollectPairs() {
         std::set<const Node*> processed;
         for (const Node& root : routes_.Nodes()) {
             if (processed.contains(&root)) continue;
@@ -131,7 +133,7 @@ public:
             if (reachesDragon && members.size() > 1) MarkAsJoinedToDragon(members);
             AddPairs(members, root.ArmorFamily);
         }
-        return std::move(pairs_);
+        return *pairs_;
     }
 
     // Only pairs whose source has something to give need one.
@@ -177,21 +179,32 @@ private:
 
     void AddPairs(const std::vector<FieldItem*>& members, bool isArmor) {
         const std::int32_t count = isArmor ? 1 : service_.applicationCount_;
-        for (FieldItem* target : members)
+        for (FieldItem* target : members) {
+            std::vector<std::size_t>& pairsOfTarget = pairsOf_[target];
+            // Only another network can have joined the same two.
+            const std::vector<std::size_t> known = pairsOfTarget;
+            pairsOfTarget.reserve(known.size() + members.size());
             for (FieldItem* source : members) {
                 if (source == target || target->HasLink(source)) continue;
-                const auto [known, isNew] = pairIndices_.try_emplace({target, source}, pairs_.size());
-                if (isNew) pairs_.push_back({target, source, count, isArmor});
-                std::int32_t& kept = pairs_[known->second].applicationCount;
-                kept = std::max(kept, count);
+                const auto same = std::ranges::find_if(
+                    known, [&](std::size_t index) { return pairs_[index].source == source; });
+                if (same != known.end()) {
+                    std::int32_t& kept = pairs_[*same].applicationCount;
+                    kept = std::max(kept, count);
+                    continue;
+                }
+                pairsOfTarget.push_back(pairs_->size());
+                pairs_->push_back({target, source, count, isArmor});
             }
+        }
     }
 
     ConnectorRuntimeService& service_;
     FieldItem* weapon_ = PocketDimensionAdjacency::GetWeapon();
     ConnectorRouteIndex routes_;
-    std::vector<ConnectorPair> pairs_;
-    std::map<std::pair<const FieldItem*, const FieldItem*>, std::size_t> pairIndices_;
+    // There are thousands where connectors join the whole board.
+    ScratchList<ConnectorPair> pairs_;
+    std::unordered_map<const FieldItem*, std::vector<std::size_t>> pairsOf_;
 };
 
 void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
@@ -203,14 +216,21 @@ void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
     EnsureConnectorLevelSubscription();
 
     Networks networks(*this, *manager);
-    const std::vector<Networks::ConnectorPair> pairs = networks.CollectPairs();
+    const std::span<const Networks::ConnectorPair> pairs = networks.CollectPairs();
     for (const Networks::ConnectorPair& pair : pairs)
         if (pair.target && pair.source) pair.target->AddLink(pair.source.Get());
     AttributeRuntimeService& attributes = *session_.services.AttributeRuntime();
+    // A unit is the source of as many pairs as its network has other members, and most units give nothing.
+    std::unordered_map<const FieldItem*, bool> givers;
+    const auto gives = [&](FieldItem& source) {
+        const auto [known, isNew] = givers.try_emplace(&source);
+        if (isNew) known->second = attributes.HasConnectorLinkProvider(&source.Object(), false);
+        return known->second;
+    };
     for (const Networks::ConnectorPair& pair : pairs) {
-        if (!pair.target || !pair.source || !MayPass(pair.source->Object(), pair.target->Object())) continue;
+        if (!pair.target || !pair.source) continue;
         SceneObject &target = pair.target->Object(), &source = pair.source->Object();
-        if (attributes.HasConnectorLinkProvider(&source, false))
+        if (gives(*pair.source) && MayPass(source, target))
             attributes.ApplyConnectorLinkEffects(&target, &source, pair.applicationCount, false,
                                                  networks.RouteOf(pair));
         RegisterLinkedCoatingArmorGrant(target, source);
@@ -218,8 +238,9 @@ void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
     // Guns that count what they are linked to have so far seen only their neighbours.
     std::set<const FieldItem*> refreshed;
     for (const Networks::ConnectorPair& pair : pairs) {
+        if (!pair.target || !refreshed.insert(pair.target.Get()).second) continue;
         auto* tower = dynamic_cast<TowerBase*>(pair.target.Get());
-        if (!tower || !refreshed.insert(tower).second) continue;
+        if (!tower) continue;
         if (auto* mana = tower->ManaRuntime()) mana->RefreshManaAdjacentRecipients(tower);
         if (auto* mechanics = tower->TowerMechanics())
             mechanics->RefreshTowerMechanicLinkDependentBonuses(tower);

@@ -39,10 +39,12 @@ bool LinkTopology::Contains(const ILinkable* unit) const {
 
 bool LinkTopology::Add(ILinkable* unit, EntityWithData* owner) {
     if (!unit || Contains(unit)) return false;
-    Ref<ILinkable> link(unit);
-    if (!link || unit->GetSceneObject()->IsDestroyed()) return false;
+    const SceneObject& object = *unit->GetSceneObject();
+    // A reference that is made from the interface has to search for what is behind it.
+    Ref<ILinkable> link = Ref(object.TryGet<FieldItem>());
+    if (!link || object.IsDestroyed()) return false;
     links_.push_back(std::move(link));
-    auto* gene = unit->GetSceneObject()->TryGet<GeneBase>();
+    auto* gene = object.TryGet<GeneBase>();
     if (gene && CanMortgage(*gene, owner)) {
         mortgageSources_.emplace_back(gene);
         gene->RegisterMortgageTarget(this);

@@ -16,19 +16,28 @@ namespace game {
 namespace {
 
 // Guns and genes of one cell each, like the squares of a chessboard: the most units and links that a board
-// holds.
-void FillBoard(GameDriver& game, std::span<const char* const> genes) {
+// holds. Rows of connectors can join them all into one network.
+void FillBoard(GameDriver& game, std::span<const char* const> genes, bool isOneNetwork) {
     std::size_t next = 0;
     for (int y = 0; y < Board().mapSize.y; ++y)
-        for (int x = 0; x < Board().mapSize.x; ++x)
-            if (!UnitOnCell({x, y}))
-                PutUnit(game, (x + y) % 2 == 0 ? "T_Pistol" : genes[next++ % genes.size()], {x, y});
+        for (int x = 0; x < Board().mapSize.x; ++x) {
+            if (UnitOnCell({x, y})) continue;
+            const bool isRow = isOneNetwork && (x % 3 == 1 || y == 0);
+            PutUnit(game,
+                    isRow              ? "P_Connector1"
+                    : (x + y) % 2 == 0 ? "T_Pistol"
+                                       : genes[next++ % genes.size()],
+                    {x, y});
+        }
 }
 
-void MeasureUpdates(benchmark::State& state, std::span<const char* const> genes) {
+constexpr const char* kGenes[] = {"P_Spring",      "P_PoisonPowder", "P_Scope",     "P_ManaCoil",
+                                  "P_GlassBottle", "P_FrostGem",     "P_IronThorn", "P_RotPotion"};
+
+void MeasureUpdates(benchmark::State& state, std::span<const char* const> genes, bool isOneNetwork = false) {
     BenchGame game;
     StartOnOpenBoard(game);
-    FillBoard(game, genes);
+    FillBoard(game, genes, isOneNetwork);
     StartQuietFight(game);
     LinkManager& links = *LinkManager::Instance();
     Measure(
@@ -38,20 +47,24 @@ void MeasureUpdates(benchmark::State& state, std::span<const char* const> genes)
 
 // A link update on a full board of 12 by 8 cells; one runs at every death in combat. [1 ms]
 void BM_LinkUpdateOfAFullBoard(benchmark::State& state) {
-    constexpr const char* kGenes[] = {"P_Spring",      "P_PoisonPowder", "P_Scope",     "P_ManaCoil",
-                                      "P_GlassBottle", "P_FrostGem",     "P_IronThorn", "P_RotPotion"};
     MeasureUpdates(state, kGenes);
 }
 BENCHMARK(BM_LinkUpdateOfAFullBoard)->Iterations(200);
 
 // The same, where every fifth gene is a connector. [1 ms]
 void BM_LinkUpdateWithConnectors(benchmark::State& state) {
-    constexpr const char* kGenes[] = {"P_Spring",      "P_PoisonPowder", "P_Connector1", "P_ManaCoil",
-                                      "P_GlassBottle", "P_FrostGem",     "P_IronThorn",  "P_Connector1",
-                                      "P_RotPotion",   "P_Scope"};
-    MeasureUpdates(state, kGenes);
+    constexpr const char* kSomeConnectors[] = {
+        "P_Spring",   "P_PoisonPowder", "P_Connector1", "P_ManaCoil",  "P_GlassBottle",
+        "P_FrostGem", "P_IronThorn",    "P_Connector1", "P_RotPotion", "P_Scope"};
+    MeasureUpdates(state, kSomeConnectors);
 }
 BENCHMARK(BM_LinkUpdateWithConnectors)->Iterations(200);
+
+// The same, where all 92 units are linked to one another. [7 ms]
+void BM_LinkUpdateOfOneNetwork(benchmark::State& state) {
+    MeasureUpdates(state, kGenes, true);
+}
+BENCHMARK(BM_LinkUpdateOfOneNetwork)->Iterations(100);
 
 // Building one shot from ten linked rules: statuses, hit rules and pooled effects. [allocations = 0]
 void BM_LinkShotOfTenRules(benchmark::State& state) {
