@@ -35,8 +35,8 @@ constexpr std::string_view kBloodLaserAttackOverrideId = "Combat.BloodLaserAttac
 constexpr std::string_view kTemporaryWeightContributionSourceKey = "Combat.TowerTemporaryWeight";
 constexpr std::string_view kFrozenForceWaveAdjacentWeightSourceKey = "Combat.FrozenForceWaveAdjacentWeight";
 
-constexpr Color kGaleTint{0.58f, 1, 0.62f, 1};
-constexpr Color kGaleRippleTint{0.82f, 1, 0.78f, 1};
+// As bright as the ground, so that several gales don't flash.
+constexpr Color kGaleTint{0.36f, 0.72f, 0.23f, 1};
 
 constexpr float kNearlyZero = 1e-4f;
 constexpr float kSlowestLaserSpeed = 12;
@@ -94,12 +94,9 @@ void Binding::ActivateAttackMechanic(TowerAttackSolver_Bullet& solver) {
         const auto wave =
             Load<SceneObject>(Is(Kind::FrozenForceWaveAttack) ? "Prefabs/Bullet/Bullet_FrozenForcewave"
                                                               : "Prefabs/Bullet/Bullet_ForceWave");
-        const auto ofGale = [&](Color tint) {
-            return Is(Kind::RevivingGale) ? std::optional(tint) : std::nullopt;
-        };
-        state_.forceWaveAttackSolver =
-            std::make_shared<ForceWaveAttackSolver>(Tower.Get(), &solver, wave.Get(), Config.freezeDuration,
-                                                    ofGale(kGaleTint), ofGale(kGaleRippleTint));
+        const auto tint = Is(Kind::RevivingGale) ? std::optional(kGaleTint) : std::nullopt;
+        state_.forceWaveAttackSolver = std::make_shared<ForceWaveAttackSolver>(
+            Tower.Get(), &solver, wave.Get(), Config.freezeDuration, tint, tint);
         solver.SetBaseAttackOverride(kForceWaveAttackOverrideId, state_.forceWaveAttackSolver);
         if (Config.weightGainOnFreeze > 0)
             Listen(Services().Freezing()->EnemyFrozenBySource, &Binding::OnEnemyFrozenBySource);
