@@ -2,7 +2,6 @@
 
 #include "core/pools/object_pool.h"
 #include "engine/base/exact_math.h"
-#include "engine/base/holds.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
@@ -18,6 +17,11 @@ namespace game {
 REGISTER_TYPE(BulletEffectManager);
 
 namespace {
+
+// Until then a picture is strong enough to stand for those that follow it. It has to live longer.
+constexpr double kFreshPulseSeconds = 0.2;
+// How much of its radius another one may reach beyond it, and nobody misses that.
+constexpr float kUnseenShare = 0.25f;
 
 // Remembers the colours of a pooled visual, so that the next bullet doesn't get the last one's tint.
 class BulletVisualEffectTintState : public Component {
@@ -122,30 +126,44 @@ SceneObject* BulletEffectManager::PlayImpact(const BulletRuntime& bullet, const 
          hit.BulletDirection, bullet.Visual.RootScale, bullet.Visual.WorldZ});
 }
 
-bool BulletEffectManager::IsSeenAlready(const AreaPulse& pulse) {
-    if (!pulsesOfFrame_.empty() && pulsesOfFrame_.front().frame != pulse.frame) pulsesOfFrame_.clear();
-    if (engine::Holds(pulsesOfFrame_, pulse)) return true;
-    pulsesOfFrame_.push_back(pulse);
-    return false;
+bool BulletEffectManager::AreaPulse::Covers(const AreaPulse& other) const {
+    return sourceId == other.sourceId &&
+           Distance(center, other.center) + other.radius <= radius * (1 + kUnseenShare);
+}
+
+bool BulletEffectManager::MakeRoomFor(const AreaPulse& pulse) {
+    // The oldest stands first.
+    const auto isOld = [&](const AreaPulse& old) { return pulse.time - old.time >= kFreshPulseSeconds; };
+    if (!freshPulses_.empty() && isOld(freshPulses_.front())) std::erase_if(freshPulses_, isOld);
+    if (std::ranges::any_of(freshPulses_, [&](const AreaPulse& old) { return old.Covers(pulse); }))
+        return false;
+    std::erase_if(freshPulses_, [&](const AreaPulse& old) {
+        const bool isCovered = pulse.Covers(old);
+        if (isCovered && old.picture) ObjectPool::Instance()->PushObject(old.picture.Get());
+        return isCovered;
+    });
+    return true;
 }
 
 SceneObject* BulletEffectManager::PlayAreaPulse(const BulletRuntime& bullet) {
-    if (!bullet.Template ||
-        IsSeenAlready({Clock().Frame(), bullet.Identity.TemplateId, bullet.WorldPosition(),
-                       bullet.Visual.RootScale, bullet.Visual.VisualEffectTint}))
-        return nullptr;
+    if (!bullet.Template) return nullptr;
+    AreaPulse pulse{bullet.HasFlag(BulletFlags::Explosion) ? 0 : bullet.Refs.SourceEntityId, Clock().Time(),
+                    bullet.Motion.Position, bullet.Visual.RootScale.x};
+    if (!MakeRoomFor(pulse)) return nullptr;
     const BulletVisualEffectConfig& own = bullet.Template->areaPulseVisual;
-    return Play({IsSet(own)
-                     ? own
-                     : BulletVisualEffectConfig::CreateAreaPulse(bullet.Visual.ExplosionObjectTemplate.Get()),
-                 &bullet,
-                 bullet.WorldPosition(),
-                 {},
-                 nullptr,
-                 {},
-                 bullet.Motion.Direction,
-                 bullet.Visual.RootScale,
-                 bullet.Visual.WorldZ});
+    pulse.picture = Play(
+        {IsSet(own) ? own
+                    : BulletVisualEffectConfig::CreateAreaPulse(bullet.Visual.ExplosionObjectTemplate.Get()),
+         &bullet,
+         bullet.WorldPosition(),
+         {},
+         nullptr,
+         {},
+         bullet.Motion.Direction,
+         bullet.Visual.RootScale,
+         bullet.Visual.WorldZ});
+    if (pulse.picture) freshPulses_.push_back(pulse);
+    return pulse.picture.Get();
 }
 
 SceneObject* BulletEffectManager::Play(const BulletVisualEffectRequest& request) {

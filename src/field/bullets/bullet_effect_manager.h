@@ -38,19 +38,24 @@ public:
     static void Tint(SceneObject& instance, const Color& color);
 
 private:
-    // Each charm of a kind makes an explosion of its own at the same hit. Drawn on one another, their
-    // translucent pictures would hide the field, so those that are alike are seen as one.
+    // The picture of an area, and from when, where and how far it is seen.
     struct AreaPulse {
-        std::int32_t frame, templateId;
-        Vector3 place, scale;
-        Color tint;
+        // Whose wave it is; 0 for all explosions.
+        std::int32_t sourceId = 0;
+        double time = 0;
+        Vector2 center;
+        float radius = 0;
+        Ref<SceneObject> picture;
 
-        bool operator==(const AreaPulse&) const = default;
+        bool Covers(const AreaPulse& other) const;
     };
-    bool IsSeenAlready(const AreaPulse& pulse);
+    // Each charm makes an explosion of its own at the same hit, and a quick gun the next one a moment later.
+    // Drawn on one another, their translucent pictures would hide the field: only the widest is seen. False
+    // when that isn't this one.
+    bool MakeRoomFor(const AreaPulse& pulse);
     bool IsAccepted(const SceneObject& objectTemplate);
 
-    std::vector<AreaPulse> pulsesOfFrame_;
+    std::vector<AreaPulse> freshPulses_;
     std::unordered_map<std::int32_t, bool> objectTemplateValidationResults_;
 };
 

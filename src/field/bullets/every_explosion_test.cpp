@@ -9,6 +9,7 @@
 #include "field/physics2d/light_body.h"
 #include "mechanics/towers/sheep_runtime_service.h"
 #include "meta/achievement_events.h"
+#include "presentation/effects/life_span.h"
 #include "skills/catalogue/global_bonus_skills.h"
 #include "skills/skill.h"
 #include "testing/family_trial.h"
@@ -171,6 +172,30 @@ TEST_F(EveryExplosion, IsTwiceAsStrongWhenItIsCritical) {
     };
     ASSERT_TRUE(RunUntil(isFound, 15));
     EXPECT_EQ(critical, 2 * plain);
+}
+
+// Four charms and a quick gun once hid the items below them behind a dozen pictures.
+TEST_F(EveryExplosion, OfOneHitAndThoseThatFollowAtOnceHideTheFieldNoMoreThanTwo) {
+    TowerBase& gun = Tower({.id = "T_Gun"}, {1, 1});
+    Gene({"P_ExplosiveGunpowder", "0,1.2,25"}, {2, 1});
+    Gene({"P_BurstfrostGem", "1.4,35,1"}, {0, 1});
+    Gene({"P_VoidMatter", "1.6,3,35"}, {1, 2});
+    Gene({"P_PyroclasticCore", "1.8,60"}, {1, 0});
+    SkillStage::Boost(gun, EUnitProperty::AttackSpeed, 8);
+    Fight();
+    EnemyBase& victim = DummyNear(gun, {-2.5f, 0});
+    int hits = 0, mostSeen = 0;
+    const Subscription counted = victim.OnHPChanged.Subscribe([&](DamageInfo&) { ++hits; });
+    for (int frame = 0; frame < 120; ++frame) {
+        Step();
+        int seen = 0;
+        for (const LifeSpan* picture : World().FindAll<LifeSpan>()) seen += picture->Name() == "Ball";
+        mostSeen = std::max(mostSeen, seen);
+    }
+    // Each charm hurts for itself.
+    EXPECT_GT(hits, 30);
+    EXPECT_GE(mostSeen, 1);
+    EXPECT_LE(mostSeen, 2);
 }
 
 TEST_F(EveryExplosion, OfASkillIsSeenAsFarAsItStrikes) {
