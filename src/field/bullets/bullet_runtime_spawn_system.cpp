@@ -95,6 +95,14 @@ BulletCollisionState CollisionOf(const BulletSpawnRequest& request, Vector3 root
             .TickTimer = kind.tickImmediately ? 0 : tickInterval};
 }
 
+// A cloud or pool that is wider than this is so much paler, or it would hide the field.
+constexpr float kFullAlphaRadius = 3;
+
+Color ColorOf(const BulletTemplateAsset& kind, Vector3 rootScale) {
+    if (kind.kind != BulletKind::Area) return kind.tint;
+    return kind.tint.WithAlpha(kind.tint.a * kFullAlphaRadius / std::max(kFullAlphaRadius, rootScale.x));
+}
+
 BulletVisual VisualOf(const BulletSpawnRequest& request, Vector3 rootScale, const BulletMotion& motion) {
     const BulletTemplateAsset& kind = *request.Template;
     Sprite* sprite = request.OverrideVisualSprite ? request.VisualSprite : kind.sprite.Get();
@@ -103,7 +111,7 @@ BulletVisual VisualOf(const BulletSpawnRequest& request, Vector3 rootScale, cons
             .SpriteId = sprite ? sprite->InstanceId() : 0,
             .Sprite = sprite,
             .Material = kind.material,
-            .Color = kind.tint,
+            .Color = ColorOf(kind, rootScale),
             .Size = kind.visualSize,
             .Rotation = kind.rotateToVelocity ? DirectionToDegrees(motion.Direction) : 0,
             .Width = kind.width,

@@ -7,6 +7,7 @@
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_effect_manager.h"
+#include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/procedural_attack_range_signer.h"
@@ -434,24 +435,30 @@ TEST_F(Effects, EveryTemplateOfAHitOrBlastIsDrawn) {
         EXPECT_EQ(ChangedAround(spot(i), empty, later), 0) << templates[i]->Name();
 }
 
-TEST_F(Effects, ABlastAsWideAsTheFieldHidesLittleOfIt) {
+TEST_F(Effects, ABlastOrFogAsWideAsTheFieldHidesLittleOfIt) {
     ClearStage();
     const Bitmap empty = Picture();
     const auto isHidden = [](Color32 before, Color32 after) {
         return std::abs(after.r - before.r) + std::abs(after.g - before.g) + std::abs(after.b - before.b) >
                100;
     };
-    BulletEffectManager::Instance()->Play(
-        {.Config = BulletVisualEffectConfig::CreateAreaPulse(
-             Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion").Get()),
-         .RootScale = Vector3::One() * 8});
-    for (int frame = 0; frame < 6; ++frame) {
-        Step(2);
-        const Bitmap shown = Picture();
-        int hidden = 0;
-        for (int y = 0; y < shown.height; ++y)
-            for (int x = 0; x < shown.width; ++x) hidden += isHidden(empty.At(x, y), shown.At(x, y));
-        EXPECT_LT(hidden, shown.width * shown.height / 12) << "frame " << frame;
+    for (const char* area : {"Explosion", "SlowdownFog", "PoisonFog"}) {
+        BulletInfo info{.standPoint = UnitStandPoint::Gun};
+        BulletRuntimeSpawnUtility::SpawnAreaBullet(
+            {.objectTemplate = Load<SceneObject>(Format("Prefabs/Bullet/Bullet_{0}", area)).Get(),
+             .info = &info,
+             .sourceTower = &DragonUnit().Get<TowerBase>(),
+             .scale = 8});
+        for (int frame = 0; frame < 6; ++frame) {
+            Step(2);
+            const Bitmap shown = Picture();
+            int hidden = 0;
+            for (int y = 0; y < shown.height; ++y)
+                for (int x = 0; x < shown.width; ++x) hidden += isHidden(empty.At(x, y), shown.At(x, y));
+            EXPECT_LT(hidden, shown.width * shown.height / 12) << area << ", frame " << frame;
+            EXPECT_NE(shown, empty);
+        }
+        Run(3);
     }
 }
 
