@@ -35,8 +35,8 @@ constexpr std::string_view kBloodLaserAttackOverrideId = "Combat.BloodLaserAttac
 constexpr std::string_view kTemporaryWeightContributionSourceKey = "Combat.TowerTemporaryWeight";
 constexpr std::string_view kFrozenForceWaveAdjacentWeightSourceKey = "Combat.FrozenForceWaveAdjacentWeight";
 
-// As bright as the ground, so that several gales don't flash.
-constexpr Color kGaleTint{0.36f, 0.72f, 0.23f, 1};
+// Neither dark nor bright, so that several gales flash in no land.
+constexpr Color kGaleTint{0.4f, 0.77f, 0.28f, 1};
 
 constexpr float kNearlyZero = 1e-4f;
 constexpr float kSlowestLaserSpeed = 12;

@@ -5,6 +5,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "field/maps/gameplay_map_theme_controller.h"
 #include "run/loop/time_manager.h"
 #include "testing/family_trial.h"
 #include "testing/flash_meter.h"
@@ -55,26 +56,32 @@ protected:
     }
 };
 
-TEST_F(Flashes, OfFourHeavyBellsAndTheDragonsWaveAreSafe) {
-    const auto trial = [&](const std::string& id) {
-        StartOnOpenBoard(*this, {.width = 640, .height = 360});
-        for (const Vector2 place : {Vector2{-2, 1.5f}, {2, 1.5f}, {-2, -1.5f}, {2, -1.5f}})
-            // As far as its weight takes it in a long fight.
-            SkillStage::Boost(PutUnitNear(*this, id, place).Get<TowerBase>(), EUnitProperty::AttackRange, 2);
-        StartQuietFight(*this);
-        CeaseFire(*this);
-        Surround(12);
-        const FlashMeter meter = Film();
-        return meter.General() <= FlashMeter::kSafeShare && meter.Red() <= FlashMeter::kSafeShare
-                   ? std::string()
-                   : Format("{0:F0} % of the view flash, {1:F0} % in red", 100 * meter.General(),
-                            100 * meter.Red());
-    };
-    EXPECT_EQ(FaultsAmong(SomeOf({"T_ForceWaveGun", "T_FortressArrayCannon", "T_FrozenForcewave",
-                                  "T_ImpactGenerator", "T_RevivingGale"},
-                                 1),
-                          trial),
-              "");
+// A ring that is as bright as one land's ground may flash on another's.
+TEST_F(Flashes, OfFourHeavyBellsAndTheDragonsWaveAreSafeInEveryLand) {
+    for (const std::string& land : SomeOf({"Crystal", "Desert", "Forest", "Snow"}, 1, {"Snow"})) {
+        SCOPED_TRACE(land);
+        const auto trial = [&](const std::string& id) {
+            StartOnOpenBoard(*this, {.width = 640, .height = 360});
+            GameplayMapThemeController::Instance()->ApplyMap(land);
+            for (const Vector2 place : {Vector2{-2, 1.5f}, {2, 1.5f}, {-2, -1.5f}, {2, -1.5f}})
+                // As far as its weight takes it in a long fight.
+                SkillStage::Boost(PutUnitNear(*this, id, place).Get<TowerBase>(), EUnitProperty::AttackRange,
+                                  2);
+            StartQuietFight(*this);
+            CeaseFire(*this);
+            Surround(12);
+            const FlashMeter meter = Film();
+            return meter.General() <= FlashMeter::kSafeShare && meter.Red() <= FlashMeter::kSafeShare
+                       ? std::string()
+                       : Format("{0:F0} % of the view flash, {1:F0} % in red", 100 * meter.General(),
+                                100 * meter.Red());
+        };
+        EXPECT_EQ(FaultsAmong(SomeOf({"T_ForceWaveGun", "T_FortressArrayCannon", "T_FrozenForcewave",
+                                      "T_ImpactGenerator", "T_RevivingGale"},
+                                     1),
+                              trial),
+                  "");
+    }
 }
 
 }  // namespace
