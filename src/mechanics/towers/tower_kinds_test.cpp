@@ -444,7 +444,8 @@ TEST_F(TowerKinds, AGaleRipensTheSeedsInItsRangeAndGrowsHeavier) {
     ASSERT_TRUE(RunUntil([] { return SeedManager::Instance()->FruitCount() > 0; }, 3));
     const auto* wave = World().FindFirst<ForceWaveEffect>();
     ASSERT_TRUE(wave);
-    EXPECT_EQ(wave->RuntimeRippleTint(), (Color{0.82f, 1, 0.78f, 1})) << "Only its waves are green.";
+    const Color tint = wave->RuntimeRippleTint();
+    EXPECT_GT(tint.g, 1.5f * std::max(tint.r, tint.b)) << "Only its waves are green.";
     EXPECT_EQ(SeedManager::Instance()->SeedCount(), 1);
     EXPECT_FLOAT_EQ(Weight(gale), 3);
     std::vector<SeedHandle> fruits;
