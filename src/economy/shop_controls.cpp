@@ -54,30 +54,21 @@ ShopSlot& ShopCostLabel::Slot() const {
 
 void ShopCostLabel::OnPointerEnter(PointerEvent*) {
     const auto* mouse = MouseInputManager::TryGetExisting();
-    if ((mouse && !mouse->GameplayInputEnabled()) || !Slot().ShopItem()) return;
-    if (Slot().CanBeLocked() || Slot().HasDiscount()) ShowLockTip();
-}
-
-void ShopCostLabel::ShowLockTip() {
-    SetShown(lockMark, Slot().CanBeLocked());
-    SetShown(tipLock, true);
-    RefreshLockTipText();
-    isShowTip_ = true;
+    if ((!mouse || mouse->GameplayInputEnabled()) && Slot().ShopItem()) SetLockTipShown(true);
 }
 
 void ShopCostLabel::OnPointerExit(PointerEvent*) {
-    // Not the discount's tip: a reroll may have discounted the offer while the pointer rested here.
-    if (isShowTip_ && !MobileTooltipInteraction::IsPinned(this)) HideLockTip();
+    if (!MobileTooltipInteraction::IsPinned(this)) SetLockTipShown(false);
 }
 
 void ShopCostLabel::OnClickLockButton() {
-    if (isShowTip_) RefreshLockTipText();
+    RefreshLockTipText();
     // A finger that is refused has seen no tip before.
     if (!MobileTooltipInteraction::Enabled() || !Slot().HasDiscount()) return;
     if (MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
-            if (self) self->HideLockTip();
+            if (self) self->SetLockTipShown(false);
         }))
-        ShowLockTip();
+        SetLockTipShown(true);
 }
 
 void ShopCostLabel::RefreshLockTipText() {
@@ -86,20 +77,21 @@ void ShopCostLabel::RefreshLockTipText() {
         LocalizationKit::SetLocalization(text, "UI_Gameplay", key);
 }
 
-void ShopCostLabel::HideLockTip() {
-    isShowTip_ = false;
-    SetShown(lockMark, false);
-    SetShown(tipLock, false);
+// Also when a reroll or a skill has changed the offer on whose price the pointer rests.
+void ShopCostLabel::SetLockTipShown(bool isShown) {
+    isShowTip_ = isShown;
+    SetShown(lockMark, isShown && Slot().CanBeLocked());
+    SetShown(tipLock, isShown && (Slot().CanBeLocked() || Slot().HasDiscount()));
+    if (isShown) RefreshLockTipText();
 }
 
 void ShopCostLabel::ResetTip() {
-    HideLockTip();
+    SetLockTipShown(false);
     HideDiscountTip();
 }
 
 void ShopCostLabel::ShowDiscountTip(float share) {
-    // A reroll or a skill may reduce the offer on whose price the pointer rests; then it can't be locked.
-    HideLockTip();
+    SetLockTipShown(isShowTip_);
     SetLitByPointer(false);
     SetShown(tipDiscount, true);
     if (Label* text = tipDiscount ? tipDiscount->TryGetBelow<Label>(true) : nullptr)
@@ -107,6 +99,7 @@ void ShopCostLabel::ShowDiscountTip(float share) {
 }
 
 void ShopCostLabel::HideDiscountTip() {
+    SetLockTipShown(isShowTip_);
     SetLitByPointer(true);
     SetShown(tipDiscount, false);
 }

@@ -31,12 +31,11 @@ public:
 
     void OnPointerEnter(PointerEvent* event) override;
     void OnPointerExit(PointerEvent* event) override;
-    void OnDisable() override { HideLockTip(); }
+    void OnDisable() override { SetLockTipShown(false); }
 
 private:
     ShopSlot& Slot() const;
-    void ShowLockTip();
-    void HideLockTip();
+    void SetLockTipShown(bool isShown);
     void SetLitByPointer(bool isLit);
 
     bool isShowTip_ = false;

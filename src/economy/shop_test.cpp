@@ -381,15 +381,23 @@ TEST_F(Shop, ATrapStrikesWithTheAttackOnItsCard) {
     EXPECT_EQ(FaultsAmong(MembersOf(Family::Traps), trial), "");
 }
 
-TEST_F(Shop, AnOfferThatIsReducedUnderThePointerNoMoreShowsThatItCanBeLocked) {
-    Open();
-    StockShop(*this, {"T_Pistol"});
-    const auto& price = *ShopSlotAt(0).Object().TryGetBelow<ShopCostLabel>();
+TEST_F(Shop, ThePriceUnderThePointerSaysWhetherItsOfferCanBeKeptAfterEachReroll) {
+    Open(400);
+    KeyBoardManager::Instance()->SetKeyBinding(EKeyBoardType::Refresh, EKeySlot::Primary, 'g', true);
+    const auto& price = *ShopSlotAt(1).Object().TryGetBelow<ShopCostLabel>();
     MoveTo(price);
-    Run(0.3);
-    EXPECT_TRUE(price.tipLock->IsActive() && price.lockMark->IsActive());
-    Store().SetForceAllDiscounts(true);
-    EXPECT_FALSE(price.tipLock->IsActive() || price.lockMark->IsActive());
+    int changes = 0;
+    for (int reroll = 0; reroll < 60; ++reroll) {
+        const bool wasReduced = ShopSlotAt(1).HasDiscount();
+        PressKey('g');
+        Step();
+        const bool isReduced = ShopSlotAt(1).HasDiscount();
+        changes += isReduced != wasReduced;
+        EXPECT_EQ(price.lockMark->IsActive(), !isReduced);
+        EXPECT_EQ(price.tipLock->TryGetBelow<Label>()->Text(),
+                  LocalizationKit::GetLocalizedText("UI_Gameplay", isReduced ? "Reduced" : "Locked"));
+    }
+    EXPECT_GT(changes, 1);
 }
 
 TEST_F(Shop, TwoPistolsCombineOnTheField) {
