@@ -11,6 +11,8 @@
 #include "field/physics2d/light_body.h"
 #include "presentation/audio/audio_manager.h"
 
+#include <ranges>
+
 namespace game {
 
 REGISTER_TYPE(DialoguePanel)
@@ -93,7 +95,6 @@ void DialoguePanel::ShowLine(const std::string& channel, std::string text, Scene
     Stop(track);
     track.stage = Stage::FadingIn;
     track.text = std::move(text);
-    track.breaks = LineStarts(track.text, track.label.Get());
     track.timing = timing;
     track.target = &target;
     track.body->Transform().SetPosition(LightBody2D::SeenPosition(target) + offset);
@@ -200,8 +201,8 @@ void DialoguePanel::Type(DialogueTrack& track) {
 std::string DialoguePanel::TypedText(const DialogueTrack& track) {
     std::string typed = track.text.substr(0, track.shown);
     if (track.shown == track.text.size()) return typed;
-    auto start = std::ranges::lower_bound(track.breaks, track.shown);
-    while (start != track.breaks.begin()) typed.insert(*--start, "\n");
+    for (const std::size_t start : std::views::reverse(LineStarts(track.text, track.label.Get())))
+        if (start < track.shown) typed.insert(start, "\n");
     return typed;
 }
 

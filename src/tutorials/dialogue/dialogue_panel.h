@@ -66,8 +66,6 @@ private:
         Ref<Label> label;
         Stage stage = Stage::Hidden;
         std::string text;
-        // Where the whole text wraps.
-        std::vector<std::size_t> breaks;
         DialogueTiming timing;
         // Bytes of the text that are shown; characters and letters among them.
         std::size_t shown = 0;
