@@ -167,11 +167,13 @@ void DialogueManager::KeepQuiet(const SceneObject& speaker, Component& meanwhile
 }
 
 void DialogueManager::DropUnsaid(const DialoguePlayback& playback) {
-    std::erase_if(queueLines_, [&](const PendingLine& line) {
+    const auto drop = [&](const PendingLine& line) {
         if (line.Playback != playback) return false;
         playback.CompleteLine();
         return true;
-    });
+    };
+    std::erase_if(queueLines_, drop);
+    std::erase_if(simultaneousLines_, drop);
 }
 
 }  // namespace game

@@ -25,7 +25,7 @@ public:
     // Leaves the place above a speaker to something else, for as long as that lives: what is being said there
     // ends, and what would be said is left out.
     void KeepQuiet(const SceneObject& speaker, Component& meanwhile);
-    // Leaves out its queued lines. The one that is being said goes on.
+    // Leaves out its lines that wait. What is being said goes on.
     void DropUnsaid(const DialoguePlayback& playback);
 
     void OnCreate() override;

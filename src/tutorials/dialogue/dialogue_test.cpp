@@ -278,6 +278,13 @@ TEST_F(Dialogue, WhoIsBeingHitOrStillComesSaysNothingOfBeingOutOfReach) {
     StartEmptyFight(*this);
     PutEnemy(*this, "Knight", {-8, 0}).SetMaxHp(1'000'000, true);
     EXPECT_FALSE(Hears("OutOfReach", 40));
+
+    // Nor two who come from opposite sides.
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    for (const float side : {-1, 1}) PutEnemy(*this, "Knight", {12 * side, 0});
+    EXPECT_FALSE(Hears("OutOfReach", 16));
 }
 
 TEST_F(Dialogue, AfterTheWinNobodySaysThatTheFightGoesOn) {
@@ -291,6 +298,16 @@ TEST_F(Dialogue, AfterTheWinNobodySaysThatTheFightGoesOn) {
     WinFight(*this);
     EXPECT_FALSE(Hears("Crisis_Princess"));
     EXPECT_TRUE(Hears("Win"));
+
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    PlayerController::MainPlayer()->TeleportTo({5, 0});
+    PutEnemy(*this, "Archer", {-9, 0});
+    Run(13);
+    Say(Mode::Simultaneous, "One could have a picnic out here, if it weren't for the arrows.", "");
+    ASSERT_TRUE(Hears("OutOfReach"));
+    WinFight(*this);
+    EXPECT_FALSE(Hears("OutOfReach_Princess", 12));
 }
 
 TEST_F(Dialogue, ABadlyHurtUnitCallsForAidOnceAndOnlyWhenThereIsAny) {
@@ -371,7 +388,10 @@ TEST_F(Dialogue, NoLetterChangesItsLineWhileTheRestIsTyped) {
                         continue;
                     SCOPED_TRACE(text);
                     ++wrapped;
-                    panel.ShowLine("Test", text, DragonUnit().Object(), {});
+                    // The language may change before the first letter.
+                    panel.ShowLine("Test", "Who sells such a thing? We have no room for any more of them.",
+                                   DragonUnit().Object(), {});
+                    panel.Reword([&](const std::string&) { return text; });
                     // The line of each letter.
                     std::vector<std::size_t> before;
                     while (label.Text() != text) {

@@ -65,7 +65,10 @@ DialogueManager* DialogueTriggerBase::Manager() const {
 class RunDialogueTrigger : public DialogueTriggerBase {
 public:
     void OnEnable() override {
-        listening_ += LevelManager::OnSwitchLevelState.Subscribe(this, &RunDialogueTrigger::OnLevelState);
+        listening_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
+            if (state == LevelState::Loot) DropUnsaid();
+            OnLevelState(state);
+        });
         busReceiver_.emplace();
         Listen();
     }
@@ -77,8 +80,8 @@ public:
 protected:
     virtual void Listen() {}
     virtual void OnLevelState(LevelState /*state*/) {}
-    DialoguePlayback Say(Mode mode, const std::vector<DialogueLine>& lines) const {
-        return Manager() ? Manager()->Play(DialogueData(mode, lines)) : DialoguePlayback();
+    void Say(Mode mode, const std::vector<DialogueLine>& lines) {
+        if (Manager()) said_.push_back(Manager()->Play(DialogueData(mode, lines)));
     }
 
     // The bus keeps a listener for as long as its receiver lives, which here is until the trigger is
@@ -91,7 +94,15 @@ protected:
     SubscriptionBag listening_;
 
 private:
+    // Of a fight that is won it would no longer be true.
+    void DropUnsaid() {
+        for (const DialoguePlayback& playback : std::exchange(said_, {}))
+            if (Manager()) Manager()->DropUnsaid(playback);
+    }
+
     std::optional<Receiver> busReceiver_;
+    // Since the last win.
+    std::vector<DialoguePlayback> said_;
 };
 
 class CombinationDialogueTrigger : public RunDialogueTrigger {
@@ -149,15 +160,12 @@ class CrisisDialogueTrigger : public RunDialogueTrigger {
         recentDestroyTimes_.push_back(now);
         std::erase_if(recentDestroyTimes_, [&](double time) { return now - time > CRISIS_TIME_WINDOW; });
         if (recentDestroyTimes_.size() < CRISIS_THRESHOLD || std::exchange(crisisTriggered_, true)) return;
-        crisis_ = Say(Mode::Queue, {CanOffer() ? Offer() : Dragon(DialogueType::Crisis_LongLong),
-                                    Princess(DialogueType::Crisis_Princess)});
+        Say(Mode::Queue, {CanOffer() ? Offer() : Dragon(DialogueType::Crisis_LongLong),
+                          Princess(DialogueType::Crisis_Princess)});
     }
     void OnLevelState(LevelState state) override {
-        if (state == LevelState::Loot && crisisTriggered_) {
-            // That they aren't done yet is no longer true.
-            if (Manager()) Manager()->DropUnsaid(crisis_);
+        if (state == LevelState::Loot && crisisTriggered_)
             Say(Mode::Queue, {Dragon(DialogueType::Clutch_Win)});
-        }
         if (state != LevelState::Loot && state != LevelState::Combat) return;
         recentDestroyTimes_.clear();
         crisisTriggered_ = hasOffered_ = false;
@@ -171,7 +179,6 @@ class CrisisDialogueTrigger : public RunDialogueTrigger {
     std::vector<double> recentDestroyTimes_;
     bool crisisTriggered_ = false, hasOffered_ = false;
     float healthBefore_ = 0;
-    DialoguePlayback crisis_;
 };
 
 // The princess has a word for each shop, each fight and each win.
@@ -291,7 +298,7 @@ public:
     void OnUpdate() override {
         if (!IsInCombat()) return;
         const Enemies now = Look();
-        if (now.health != seen_.health || Distance(now.places, seen_.places) > STEP) {
+        if (now.health != seen_.health || std::abs(now.ways - seen_.ways) > STEP) {
             seen_ = now;
             stillSeconds_ = 0;
         }
@@ -308,9 +315,9 @@ private:
     static constexpr float PATIENCE = 12, SECONDS_BETWEEN = 30, STEP = 0.5f;
 
     struct Enemies {
-        // Of all together.
+        // Of all together; their ways lead to the dragon.
         std::int64_t health = 0;
-        Vector2 places;
+        float ways = 0;
         const EnemyBase* nearest = nullptr;
     };
 
@@ -326,7 +333,7 @@ private:
         for (const Ref<EnemyBase>& enemy : units->EnemyList()) {
             if (!EnemyBase::IsAliveOnField(enemy.Get())) continue;
             found.health += enemy->Health();
-            found.places += enemy->Transform().Position().XY();
+            found.ways += enemy->Transform().Position().XY().Length();
             if (!found.nearest || wayTo(*enemy) < wayTo(*found.nearest)) found.nearest = enemy.Get();
         }
         return found;
