@@ -108,36 +108,14 @@ bool TryPutBackInStorage(const DragonDestroyedItemRecord& record) {
 
 }  // namespace
 
-std::string_view DragonSkillRuntime::HindranceOf(const DragonSkillDataSO& skill) const {
-    constexpr std::string_view kNone, kPending = "DS_Notice_EffectPending";
-    switch (skill.kind) {
-        case DragonSkillKind::GambleWheel: return gamblePending ? kPending : kNone;
-        case DragonSkillKind::GreatHaul: return greatHaulPending ? kPending : kNone;
-        case DragonSkillKind::Dragonforge: {
-            if (dragonforgePending) return kPending;
-            if (OwnedTokens(*inventory_).empty()) return "DS_Notice_NoTokens";
-            // Its items would stay: there the shop sells what was picked, whatever the tokens.
-            const ShopItemPool* pool = ShopItemPool::TryFind();
-            return pool && pool->ShouldIgnoreTokenRule() ? "DS_Notice_ShopWithoutTokens" : kNone;
-        }
-        case DragonSkillKind::HandOfCreation: return kNone;
-        case DragonSkillKind::Stonewall: {
-            const GridMapManager* map = GridMapManager::TryGetExisting();
-            const bool isFull = map && map->gridTilesMap && LargestFreeRegion(map->gridTilesMap).empty();
-            return isFull ? "DS_Notice_NoEmptyTiles" : kNone;
-        }
-        case DragonSkillKind::Chronoreverse: {
-            const CoinManager* coins = CoinManager::TryGetExisting();
-            if (!coins || !coins->CanPay(skill.coinCost)) return "DS_Notice_GoldRequired";
-            return destroyedItems.empty() ? "DS_Notice_NoDestroyedItems" : kNone;
-        }
-    }
-    return kNone;
+bool DragonSkillRuntime::CanHelp() const {
+    std::string_view notice;
+    const GridMapManager* map = GridMapManager::TryGetExisting();
+    return currentSkill && currentSkill->kind == DragonSkillKind::Stonewall && CanActivate(notice) && map &&
+           map->gridTilesMap && !LargestFreeRegion(map->gridTilesMap).empty();
 }
 
 bool DragonSkillRuntime::TryCarryOut(const DragonSkillDataSO& skill) {
-    if (const std::string_view notice = HindranceOf(skill); !notice.empty())
-        return Refuse(notice, {skill.coinCost});
     switch (skill.kind) {
         case DragonSkillKind::GambleWheel: return ArmGambleWheel();
         case DragonSkillKind::Dragonforge: return ArmDragonforge();
@@ -152,7 +130,7 @@ bool DragonSkillRuntime::TryCarryOut(const DragonSkillDataSO& skill) {
 // ---- the gamble
 
 bool DragonSkillRuntime::ArmGambleWheel() {
-    gamblePending = true;
+    if (std::exchange(gamblePending, true)) return Refuse("DS_Notice_EffectPending");
     return Announce("DS_Notice_GambleQueued");
 }
 
@@ -174,6 +152,11 @@ std::int32_t DragonSkillRuntime::ConsumeNextShopCoinMultiplier() {
 // ---- the forge
 
 bool DragonSkillRuntime::ArmDragonforge() {
+    if (dragonforgePending) return Refuse("DS_Notice_EffectPending");
+    if (OwnedTokens(*inventory_).empty()) return Refuse("DS_Notice_NoTokens");
+    // Its items would stay: there the shop sells what was picked, whatever the tokens.
+    if (const ShopItemPool* pool = ShopItemPool::TryFind(); pool && pool->ShouldIgnoreTokenRule())
+        return Refuse("DS_Notice_ShopWithoutTokens");
     dragonforgePending = true;
     BeginDragonforgeTokenSelection();
     return Announce("DS_Notice_SelectToken");
@@ -230,7 +213,7 @@ void DragonSkillRuntime::FinishDragonforge(SkillDataSO* token) {
 // ---- the great haul
 
 bool DragonSkillRuntime::ArmGreatHaul() {
-    greatHaulPending = true;
+    if (std::exchange(greatHaulPending, true)) return Refuse("DS_Notice_EffectPending");
     const SkillSelectionSystem* panel = TryGetPanel();
     return Announce("DS_Notice_ChestChoices",
                     {SkillSelectionSystem::kGreatHaulChoices + (panel ? panel->ExtraOptionCount() : 0)});
@@ -329,7 +312,9 @@ void DragonSkillRuntime::ForgetDestroyed(StorageBoxItem* stored) {
 
 bool DragonSkillRuntime::TryChronoreverse(const DragonSkillDataSO& skill) {
     CoinManager* coins = CoinManager::TryGetExisting();
-    coins->CollectFor(skill.coinCost);
+    if (!coins || !coins->CollectFor(skill.coinCost))
+        return Refuse("DS_Notice_GoldRequired", {skill.coinCost});
+    if (destroyedItems.empty()) return Refuse("DS_Notice_NoDestroyedItems");
     std::vector<std::size_t> weapons;
     for (std::size_t i = 0; i < destroyedItems.size(); ++i) {
         destroyedItems[i].IsWeapon = IsPreferredWeapon(destroyedItems[i].ItemId);

@@ -214,11 +214,6 @@ bool DragonSkillRuntime::CanActivate(std::string_view& notice) const {
     return notice.empty() && RemainingUses() != 0;
 }
 
-bool DragonSkillRuntime::CanHelp() const {
-    std::string_view notice;
-    return currentSkill && CanActivate(notice) && HindranceOf(*currentSkill).empty();
-}
-
 void DragonSkillRuntime::RefreshFrontendState() {
     if (!inventory_ || !currentSkill) return;
     std::string_view notice;

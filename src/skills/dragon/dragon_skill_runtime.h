@@ -30,7 +30,8 @@ public:
     void Configure(SkillInventorySystem& inventory);
 
     DragonSkillDataSO* CurrentSkill() const { return currentSkill.Get(); }
-    // Whether a press on its button would do something now.
+    // Whether a press on its button would help in this fight. Stones do; what the other skills bring waits
+    // for the next shop or chest.
     bool CanHelp() const;
     // Since the last fight began.
     std::int32_t UsesInWave() const { return waveUsedCount; }
@@ -76,8 +77,6 @@ private:
     static bool Refuse(std::string_view key, const TextArguments& arguments = {});
 
     // ---- the effects; a use counts only when one answers true
-    // The notice that says why it would do nothing now.
-    std::string_view HindranceOf(const DragonSkillDataSO& skill) const;
     bool TryCarryOut(const DragonSkillDataSO& skill);
     bool ArmGambleWheel();
     bool ArmDragonforge();

@@ -199,8 +199,8 @@ TEST_F(Dialogue, ThreeLossesInAShortTimeAreACrisisOnceInAFight) {
     EXPECT_TRUE(Hears("Win"));
 }
 
-// He promises nothing that a press on his button doesn't do.
-TEST_F(Dialogue, InNeedTheDragonOffersTheHelpThatHeCanGiveJustThen) {
+// Who is pressed hard has no use for a gamble on the next shop's coins.
+TEST_F(Dialogue, InNeedTheDragonOffersHisHelpIfThatChangesTheField) {
     std::vector<std::string> skills;
     for (const Ref<DragonSkillDataSO>& skill : DragonSkillDataCatalog::GetAll())
         if (skill->IsActive()) skills.push_back(skill->id);
@@ -209,8 +209,7 @@ TEST_F(Dialogue, InNeedTheDragonOffersTheHelpThatHeCanGiveJustThen) {
         for (const bool isHurtHimself : {false, true}) {
             SCOPED_TRACE(id + (isHurtHimself ? ", hurt himself" : ""));
             StartOnOpenBoard(*this);
-            auto& skill = Find<DragonSkillRuntime>();
-            skill.SetDebugSkill(id);
+            Find<DragonSkillRuntime>().SetDebugSkill(id);
             std::vector<Ref<TowerBase>> guns;
             for (int x = 0; x < 3; ++x)
                 guns.emplace_back(PutUnit(*this, "T_Pistol", {x, 0}).Get<TowerBase>());
@@ -222,9 +221,10 @@ TEST_F(Dialogue, InNeedTheDragonOffersTheHelpThatHeCanGiveJustThen) {
             else
                 for (const Ref<TowerBase>& gun : guns) gun->Dead();
             const bool isOffered = Hears("Crisis_Offer", 4);
+            const std::size_t before = World().FindAll<ObstacleBase>().size();
             PressKey('q');
             Run(0.2);
-            EXPECT_EQ(skill.UsesInWave() > 0, isOffered);
+            EXPECT_EQ(World().FindAll<ObstacleBase>().size() > before, isOffered);
             answers.insert(isOffered);
             // Once is enough.
             Run(6);
