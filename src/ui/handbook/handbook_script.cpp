@@ -109,8 +109,7 @@ void Script::ApplyDefaultOpenViewState() {
 }
 
 void Script::OnEnable() {
-    rightPageContent->Clear();
-    isPageBeyondGrid_ = false;
+    ForgetPage();
     ApplyDefaultOpenViewState();
     tabGroup->SelectTabByIndex(0);
     tabGroup_Type->SelectTabByIndex(0);
@@ -149,7 +148,7 @@ void Script::OnDestroy() {
 
 void Script::OnLocaleChanged() {
     ShowPage();
-    rightPageContent->Clear();
+    ForgetPage();
     if (IsRefreshing())
         focusAfterRefresh_ = true;
     else
@@ -316,6 +315,11 @@ void Script::ShowInfo(const CanvasGridUnitData& entry) {
 bool Script::HoldsPage() const {
     const std::string& id = rightPageContent->ShownID();
     return highlightObj_ || (!id.empty() && !HasPlacedUnit(id));
+}
+
+void Script::ForgetPage() {
+    rightPageContent->Clear();
+    isPageBeyondGrid_ = false;
 }
 
 bool Script::TryKeepPage() {

@@ -123,6 +123,7 @@ private:
     // Unless the page that is being read can stay.
     void FocusFirstItem();
     bool TryKeepPage();
+    void ForgetPage();
     bool TryFocusFirstPlacedItem();
     void TryRestoreOrClearRightPanel();
     void ClearHighlight();

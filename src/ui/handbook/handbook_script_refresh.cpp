@@ -41,7 +41,7 @@ void Script::PrewarmCache() {
 void Script::InvalidateCache(bool refreshImmediately) {
     cacheDirty_ = true;
     // Its recipes show what was locked.
-    rightPageContent->Clear();
+    ForgetPage();
     if (refreshImmediately) {
         if (!IsPanelOpen()) ApplyDefaultOpenViewState();
         RequestAsyncRefresh(IsPanelOpen());

@@ -13,6 +13,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
+#include "engine/language/language.h"
 #include "engine/registry/type_info.h"
 #include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"
@@ -589,6 +590,9 @@ TEST_F(Handbook, ThePageThatIsReadStaysWhileItsEntryIsListed) {
     MoveTo(*Book().PlacedUnits().at(0));
     Press("Check_Rank1");
     EXPECT_EQ(Page().ShownID(), part);
+    Language::Shared().Select(Language::Shared().FindLocale("zh-Hans"));
+    EXPECT_EQ(Book().HighlightObj(), Book().PlacedUnits().at(0).Get());
+    Book().TurnToItem(part, false);
     for (int rank = 2; rank <= 4; ++rank) Press(Format("Check_Rank{0}", rank));
     EXPECT_EQ(Book().HighlightObj(), &Unit(part));
     Press("LootTab");
