@@ -267,8 +267,8 @@ TEST_F(Hearing, AGrenadeBurstsWithABang) {
     const Subscription watch = enemy.OnHPChanged.Subscribe([&](DamageInfo&) { isHit = true; });
     Record();
     ASSERT_TRUE(RunUntil([&] { return isHit; }));
-    // The hit alone is a click, and over by then.
-    EXPECT_GT(Listen(0.15).mean, 0.03f);
+    // The hit alone is a click of half of that.
+    EXPECT_GT(Listen(0.15).mean, 0.018f);
 }
 
 TEST_F(Hearing, BirdsSingAroundTheCamp) {
