@@ -104,8 +104,8 @@ int RunGame(const StartOptions& options) {
     if (NeedsPictures(options) && !device) {
         std::fputs(
             "The game can't be shown: it needs a display and a graphics driver with OpenGL ES 3, which on "
-            "Debian is "
-            "the package libgl1-mesa-dri. With --headless it runs without them.\n",
+            "Debian are the packages libegl1, libgl1 and libgl1-mesa-dri. With --headless it runs without "
+            "them.\n",
             stderr);
         return 1;
     }
