@@ -38,7 +38,7 @@ int TellThatTheGameIsOpen(StartOptions options) {
     return 1;
 }
 
-int Run(const StartOptions& options, std::string_view ownHelp) {
+int Run(const StartOptions& options, std::string_view ownHelp, std::string_view commit) {
     try {
         if (options.showsHelp) {
             std::fputs(StartHelp().append(ownHelp).c_str(), stdout);
@@ -49,6 +49,8 @@ int Run(const StartOptions& options, std::string_view ownHelp) {
             return 0;
         }
         engine::ShowAllOnConsole(options.isVerbose);
+        engine::LogInfo(
+            engine::Format("Wyrmhearth {0}, built from {1}", engine::kApplicationVersion, commit));
         if (!options.dataFolder.empty()) engine::SetPersistentDirectory(options.dataFolder);
         // Two games would end each other's runs. The log, too, belongs to the one that came first.
         const auto lock = engine::FolderLock::TryTake(engine::PersistentDirectory());
@@ -66,7 +68,6 @@ int Run(const StartOptions& options, std::string_view ownHelp) {
 
 int RunProgram(std::vector<std::string> words, const OwnOptions& own, std::string_view commit) {
     engine::OpenStandardStreams();
-    engine::LogInfo(engine::Format("Wyrmhearth {0}, built from {1}", engine::kApplicationVersion, commit));
     StartOptions options;
     try {
         if (own.take) own.take(words);
@@ -75,7 +76,7 @@ int RunProgram(std::vector<std::string> words, const OwnOptions& own, std::strin
         std::fprintf(stderr, "%s\n", error.what());
         return 2;
     }
-    return Run(options, own.help);
+    return Run(options, own.help, commit);
 }
 
 }  // namespace game
