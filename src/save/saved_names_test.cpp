@@ -129,15 +129,16 @@ TEST(SavedNames, StayAsPlayersHaveThem) {
             const auto now = names.find(owner);
             EXPECT_TRUE(now != names.end() && now->second.contains(member) && now->second.at(member) == type)
                 << owner << "." << member << " stands in players' files: keep its name"
-                << (type.empty() ? "" : " and its " + type) << ".";
+                << (type.empty() ? "" : " and its " + type) << ". What has left the game for good leaves "
+                << kList << ", too.";
         }
     for (const auto& [owner, members] : names) {
-        std::string line = owner;
-        for (const auto& [member, type] : members) line += " " + member + (type.empty() ? "" : ":" + type);
-        const auto before = listed.find(owner);
-        EXPECT_TRUE(before != listed.end() && before->second.size() >= members.size())
-            << "What is new in it wants a place in " << kList << ":\n"
-            << line;
+        std::string added;
+        for (const auto& [member, type] : members)
+            if (!listed[owner].contains(member)) added += " " + member + (type.empty() ? "" : ":" + type);
+        EXPECT_TRUE(added.empty()) << "Players will have this in their files. Add it to " << kList
+                                   << ", to the line that begins with the same word:\n"
+                                   << owner << added;
     }
 }
 
