@@ -105,6 +105,8 @@ void CompareWithList(const ContentFiles& files, const FilePath& list) {
 
 void CompareWithOwnList(const ContentFiles& files, const FilePath& program) {
     const FilePath folder = program.parent_path(), list = folder / kOwnList;
+    std::error_code failure;
+    if (std::filesystem::is_directory(folder / kFolder, failure)) return CompareWithList(files, list);
     if (!FileExists(list) || HasGitWorkedSince(folder.parent_path().parent_path(), list)) return;
     Difference found = Compare(files, list);
     if (!found.changed.empty()) found.missing.clear();

@@ -12,9 +12,10 @@ namespace engine {
 // what an update took away: each file's sum and path, as "git ls-files -s" prints them.
 void CompareWithList(const ContentFiles& files, const FilePath& list);
 
-// For a program that was given no list: the same with the one that its build has left beside it. That may be
-// an older version's. So it only tells of what is missing while the rest is as it was, which no update leaves
-// it, and while git has done nothing since.
+// For a program that was given no list: the same with the one that lies beside it. Where the content lies
+// there too, all came together. Else a build has left the list, which may be an older version's: it only
+// tells of what is missing while the rest is as it was, which no update leaves it, and while git has done
+// nothing since.
 void CompareWithOwnList(const ContentFiles& files, const FilePath& program);
 
 }  // namespace engine

@@ -411,6 +411,20 @@ TEST_F(ContentTest, AgainstItsOwnListAProgramOnlyMissesWhatNoUpdateTookAway) {
     EXPECT_FALSE(isMissed()) << "It was deleted with git.";
 }
 
+// Whoever gives the game away has filled in a file or two.
+TEST_F(ContentTest, ACopyWithItsOwnContentMissesAFileAlsoWhereAnotherHasChanged) {
+    const FilePath program = folder_.Path() / "game/game";
+    Write("game/content.list", "100644 0 0\tcontent/SO/Cake.json\n100644 0 0\tcontent/SO/Pie.json\n");
+    const auto isMissedAfterWriting = [&](const std::string& name) {
+        Write("game/content/SO/" + name, R"({"class": "Recipe"})");
+        SetContentFolders(FindContentFolders(program, {}));
+        CompareWithOwnList(GameContent(), program);
+        return !IsContentWhole();
+    };
+    EXPECT_TRUE(isMissedAfterWriting("Cake.json"));
+    EXPECT_FALSE(isMissedAfterWriting("Pie.json"));
+}
+
 // Ten thousand objects come and go: no id repeats, and an inactive manager is found before any hook has run.
 TEST_F(ContentTest, IdsNeverRepeatAndInactiveOnesAreFound) {
     Write("Prefabs/Manager.json", R"({"active": false, "components": {"Watcher": {}}})");
