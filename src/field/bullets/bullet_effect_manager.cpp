@@ -147,21 +147,23 @@ bool BulletEffectManager::MakeRoomFor(const AreaPulse& pulse) {
 
 SceneObject* BulletEffectManager::PlayAreaPulse(const BulletRuntime& bullet) {
     if (!bullet.Template) return nullptr;
+    const BulletVisualEffectConfig& own = bullet.Template->areaPulseVisual;
+    const BulletVisualEffectConfig shown =
+        IsSet(own) ? own
+                   : BulletVisualEffectConfig::CreateAreaPulse(bullet.Visual.ExplosionObjectTemplate.Get());
     AreaPulse pulse{bullet.HasFlag(BulletFlags::Explosion) ? 0 : bullet.Refs.SourceEntityId, Clock().Time(),
                     bullet.Motion.Position, bullet.Visual.RootScale.x};
-    if (!MakeRoomFor(pulse)) return nullptr;
-    const BulletVisualEffectConfig& own = bullet.Template->areaPulseVisual;
-    pulse.picture = Play(
-        {IsSet(own) ? own
-                    : BulletVisualEffectConfig::CreateAreaPulse(bullet.Visual.ExplosionObjectTemplate.Get()),
-         &bullet,
-         bullet.WorldPosition(),
-         {},
-         nullptr,
-         {},
-         bullet.Motion.Direction,
-         bullet.Visual.RootScale,
-         bullet.Visual.WorldZ});
+    // A burst of frost has no picture, and takes the place of none.
+    if (!shown.Enabled || !MakeRoomFor(pulse)) return nullptr;
+    pulse.picture = Play({shown,
+                          &bullet,
+                          bullet.WorldPosition(),
+                          {},
+                          nullptr,
+                          {},
+                          bullet.Motion.Direction,
+                          bullet.Visual.RootScale,
+                          bullet.Visual.WorldZ});
     if (pulse.picture) freshPulses_.push_back(pulse);
     return pulse.picture.Get();
 }

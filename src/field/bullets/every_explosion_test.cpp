@@ -198,6 +198,16 @@ TEST_F(EveryExplosion, OfOneHitAndThoseThatFollowAtOnceHideTheFieldNoMoreThanTwo
     EXPECT_LE(mostSeen, 2);
 }
 
+// A burst of frost has no picture of its own.
+TEST_F(EveryExplosion, OfBlackPowderIsSeenWithinAWiderBurstOfFrost) {
+    const TowerBase& gun = Tower({.id = "T_Gun"}, {1, 1});
+    Gene({"P_ExplosiveGunpowder", "0,1.2,25"}, {2, 1});
+    Gene({"P_BurstfrostGem", "1.6,35,1"}, {0, 1});
+    Fight();
+    DummyNear(gun, {-2.5f, 0});
+    EXPECT_TRUE(RunUntil([&] { return TryFind("Ball") != nullptr; }, 3));
+}
+
 TEST_F(EveryExplosion, OfASkillIsSeenAsFarAsItStrikes) {
     CoinManager::Instance()->SetCoin(20);
     StartQuietFight(*this);
