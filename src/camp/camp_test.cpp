@@ -31,6 +31,7 @@
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/tooltips/tooltip_manager.h"
+#include "ui/widgets/prompt/interact_btn_manager.h"
 #include "ui/widgets/prompt/juicy_button.h"
 
 #include <gmock/gmock.h>
@@ -144,6 +145,23 @@ TEST_F(Camp, AnAltarNamesTheTokenThatItsWeaponWaitsFor) {
     tokens.insert("S_BloodToken");
     TokenUnlockState::Save(tokens, {});
     EXPECT_FALSE(TryFind("Bow/Lock"));
+}
+
+// It stands between two rows of them.
+TEST_F(Camp, TheKeyOfAnAltarHidesNoOtherWeapon) {
+    StartInCamp(*this);
+    CampAltarRepairState::MarkRepaired(std::array<std::string, 1>{"SledgeHammer"});
+    const WeaponStand &below = *Ref(Forge("SledgeHammer")), &above = *Ref(Forge("Bow"));
+    TokenUnlockState::Save({"S_BloodToken"}, {});
+    ASSERT_EQ(below.Transform().Position().x, above.Transform().Position().x);
+    StandAt(above);
+    const InteractBtnManager& prompt = Find<InteractBtnManager>();
+    ASSERT_TRUE(prompt.IsVisible());
+    SavePicture("camp_altar_key");
+    // It sways, and its picture has an empty edge.
+    constexpr float kEdge = 0.15f;
+    EXPECT_GT(prompt.interactBtn->Transform().TryRect()->WorldCorners()[0].y,
+              below.weaponTransform->Object().Get<SpriteRenderer>().Bounds().Max().y - kEdge);
 }
 
 TEST_F(Camp, EveryAltarsCardHasRoomForItsWords) {
