@@ -71,12 +71,8 @@ void RestartButton::OnCreate() {
 }
 
 void RestartButton::OnEnable() {
-    auto* label = Object().TryGetBelow<LocalizedText>(true);
-    if (!label) return;
-    const LevelState state = SettingPanel::PhaseToComeBackTo();
-    label->SetKey(state == LevelState::Shop   ? "Restart"
-                  : state == LevelState::Loot ? "RestartAtChest"
-                                              : "RestartAtTiles");
+    if (auto* label = Object().TryGetBelow<LocalizedText>(true))
+        label->SetKey(SettingPanel::KeyForReturn("Restart"));
 }
 
 // Before its first shop, a run has no checkpoint to go back to.

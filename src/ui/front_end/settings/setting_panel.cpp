@@ -71,13 +71,10 @@ void EnsurePanel::ApplyType(EnsurePanelType type) {
                                      asks ? "EnsurePanel" : "ChangeLanguageTips");
     // Only a shop or a fight is undone when one leaves.
     const bool isInRun = LevelManager::TryGetExisting() != nullptr;
-    const LevelState phase = SettingPanel::PhaseToComeBackTo();
     LocalizationKit::SetLocalization(contentText.Get(), "UI_Setting",
-                                     !asks                       ? "ChangeLanguageContent"
-                                     : !isInRun                  ? "EnsureContentInCamp"
-                                     : phase == LevelState::Shop ? "EnsureContent"
-                                     : phase == LevelState::Loot ? "EnsureContentAtChest"
-                                                                 : "EnsureContentAtTiles");
+                                     !asks      ? "ChangeLanguageContent"
+                                     : !isInRun ? "EnsureContentInCamp"
+                                                : SettingPanel::KeyForReturn("EnsureContent"));
     if (button0) button0->SetActive(true);
     if (button1) button1->SetActive(asks);
 }
@@ -98,11 +95,14 @@ SettingPanel* SettingPanel::Find() {
     return engine::World::Current().FindFirst<SettingPanel>(true);
 }
 
-LevelState SettingPanel::PhaseToComeBackTo() {
+std::string SettingPanel::KeyForReturn(const std::string& key) {
     const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
     LevelState phase = LevelState::Shop;
     if (run) TryParseEnum(run->CurrentLevelState(), phase);
-    return phase;
+    return key + (phase == LevelState::Shop        ? ""
+                  : phase == LevelState::Loot      ? "AtChest"
+                  : phase == LevelState::OpenChunk ? "AtTiles"
+                                                   : "AtThisMoment");
 }
 
 void SettingPanel::ToggleSettings() {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "core/prelude.h"
-#include "core/vocabulary/level_state.h"
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
@@ -53,8 +52,8 @@ public:
 
     // The scene's own; null when it has none.
     static SettingPanel* Find();
-    // Where whoever leaves the run, or restarts it, goes on.
-    static LevelState PhaseToComeBackTo();
+    // Of the text about where whoever leaves the run, or restarts it, goes on.
+    static std::string KeyForReturn(const std::string& key);
 
     bool IsOpen() const { return place_.IsOpen(); }
     // It never opens while a run is being settled.

@@ -1,3 +1,4 @@
+#include "camp/in_run_event_manager.h"
 #include "core/events/events_manager.h"
 #include "core/language/localization_kit.h"
 #include "engine/language/language.h"
@@ -128,6 +129,8 @@ TEST_F(Settings, TheQuestionSaysWhatIsLostHere) {
     StartInCamp(*this);
     expectQuestion("EnsureContentInCamp");
     StartAtFirstShop(*this);
+    std::string message;
+    ASSERT_TRUE(Find<InRunEventManager>().DebugForceSchedule("RescueBlackSmith", 2, message));
     expectQuestion("EnsureContent");
     StartFight(*this);
     expectQuestion("EnsureContent");
@@ -136,6 +139,8 @@ TEST_F(Settings, TheQuestionSaysWhatIsLostHere) {
     expectQuestion("EnsureContentAtChest");
     PlayToState(*this, LevelState::OpenChunk);
     expectQuestion("EnsureContentAtTiles");
+    PlayToState(*this, LevelState::Event);
+    expectQuestion("EnsureContentAtThisMoment");
 }
 
 TEST_F(Settings, QuittingLeadsToATitleThatRuns) {
