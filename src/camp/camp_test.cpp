@@ -297,13 +297,15 @@ TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {
 // Without a rule it is the normal one, and nobody who has turned to it wants that unasked.
 TEST_F(Camp, WhoeverSetsOutWithoutACustomRuleIsAskedOnce) {
     const auto areRulesOpen = [this] { return Find<CustomDifficultySelectionPanel>().IsOpen(); };
-    for (const bool isByKey : {false, true}) {
-        SCOPED_TRACE(isByKey);
+    enum class Way { Key, Middle, LowerEdge };
+    for (const Way way : {Way::Key, Way::Middle, Way::LowerEdge}) {
+        SCOPED_TRACE(static_cast<int>(way));
         StartAsVeteran(0);
         TeleportPanel::SaveDifficultyPreference(1, 0);
         OpenTeleporter(*this);
-        const Aim there = Aim::OnScreen(Aim(Find("ConfirmButton")).Pixel(World()));
-        const auto press = [&] { isByKey ? PressKey(key::kReturn) : Click(there); };
+        const Vector2 middle = Aim(Find("ConfirmButton")).Pixel(World());
+        const Aim there = Aim::OnScreen(middle - Vector2{0, way == Way::LowerEdge ? 30.0f : 0});
+        const auto press = [&] { way == Way::Key ? PressKey(key::kReturn) : Click(there); };
         // Whoever hurries on, in the same place, still sees them.
         for (int presses = 0; presses < 2; ++presses) {
             press();

@@ -236,8 +236,11 @@ void TeleportPanel::OnConfirmClicked() {
 // Whoever has chosen none may not know where they are.
 void TeleportPanel::AskForCustomRules() {
     OnCustomDifficultyClicked();
-    // The button that closes them comes to lie under the pointer.
-    if (IsCustomPanelOpen()) customDifficultySelectionPanel->confirmButton->TakeNoPressFor(kSecondsToRead);
+    if (!IsCustomPanelOpen()) return;
+    // Both that close them come to lie under the pointer.
+    const CustomDifficultySelectionPanel& rules = *customDifficultySelectionPanel;
+    for (const Ref<Button>& button : {rules.confirmButton, rules.maskCloseButton})
+        button->TakeNoPressFor(kSecondsToRead);
 }
 
 void TeleportPanel::ConfirmSelectionResult(TeleportSelectionResult result) {
