@@ -351,7 +351,7 @@ std::int32_t SpikeDamageRuntimeUtility::ResolveClownSpikesDamage(std::int32_t da
                                                                  const TowerBase* tower) {
     constexpr std::string_view kBond = "B_ClownSpikes";
     if (damage < 1 || !tower || !tower->IsWall() || !SkillBondRuntimeService::IsActive(kBond) ||
-        !Skill_ClownMask::IsEffectActive)
+        !Skill_ClownMask::IsEffectActive())
         return damage;
     const float bonus = SkillBondRuntimeService::GetAttributeValue(kBond, 0, kDefaultClownSpikesPercent);
     return DamageIntMath::Multiply(damage, 1 + std::max(0.0f, bonus) / 100);

@@ -10,6 +10,7 @@
 #include "engine/content/instantiate.h"
 #include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
@@ -21,6 +22,7 @@
 #include "seeds/seed_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
 #include "skills/catalogue/global_bonus_skills.h"
+#include "skills/catalogue/skill_clown_mask.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/catalogue/skill_patrol_map.h"
 #include "skills/catalogue/whetstone_qte_session.h"
@@ -624,6 +626,24 @@ TEST_F(Catalogue, EachLevelOfTheClownMaskIsBetterForAWall) {
         lostBefore = lost;
         prickedBefore = pricked;
     }
+}
+
+// The lower level of the Dice lasts two seconds less.
+TEST_F(Catalogue, AClownMaskGoesOnWhenThatOfTheDiceEnds) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_SapphireWall", {2, 4});
+    GrantSkill(*this, "S_ClownMask", 3);
+    GrantSkill(*this, "S_Dice");
+    SkillManager::Instance()->RegisterRuntimeSkillFilter(
+        this, [](const SkillDataSO& record) { return record.ID == "S_ClownMask"; });
+    StartQuietFight(*this);
+    const EnemyBase& dummy = PutDummy(*this, {4, 2});
+    Cast();
+    const auto isWorn = [&] {
+        return dummy.AttackController()->IsClownMaskDamageSuppressed() && Skill_ClownMask::IsEffectActive();
+    };
+    EXPECT_FALSE(RunUntil([&] { return !isWorn(); }, 4.8));
+    EXPECT_TRUE(RunUntil([] { return !Skill_ClownMask::IsEffectActive(); }, 0.5));
 }
 
 }  // namespace

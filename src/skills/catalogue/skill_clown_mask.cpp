@@ -9,13 +9,9 @@ using namespace skill_kit;
 
 REGISTER_SKILL(Skill_ClownMask);
 
-namespace {
-
-const GlobalSkillEffect reset([] { Skill_ClownMask::IsEffectActive = false; });
-
-}  // namespace
-
 struct Skill_ClownMask::Effect {
+    Effect() { ++runningEffects; }
+    ~Effect() { --runningEffects; }
     void Affect(EnemyBase* enemy) {
         if (!enemy || !enemy->IsActiveAndEnabled() || !enemy->AttackController()) return;
         enemy->AttackController()->SetClownMaskAttackDamageMultiplier(0);
@@ -41,7 +37,6 @@ void Skill_ClownMask::Execute() {
         effect->activationAttackSpeedPercent = Value(0, 2) * 100;
         effect->listeners.OnEnemySpawned(
             [running = effect.get()](EnemyBase* enemy) { running->Affect(enemy); });
-        IsEffectActive = true;
     }
     effect->effectTimer += Value(1, EffectDuration);
     for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) effect->Affect(enemy.Get());
@@ -63,10 +58,10 @@ void Skill_ClownMask::ResetResources() {
 void Skill_ClownMask::RemoveEffectFromAllEnemies() {
     const std::shared_ptr<Effect> ended = std::exchange(effect, nullptr);
     if (!ended) return;
-    IsEffectActive = false;
     ended->listeners.Clear();
-    for (const Ref<EnemyAttackController>& controller : ended->controllers)
-        if (controller) controller->ResetClownMaskAttackDamageMultiplier();
+    if (runningEffects == 1)
+        for (const Ref<EnemyAttackController>& controller : ended->controllers)
+            if (controller) controller->ResetClownMaskAttackDamageMultiplier();
     ended->attackSpeed.Clear();
 }
 

@@ -9,7 +9,7 @@ class Skill_ClownMask : public ActiveSkill {
 public:
     // For a record that names none.
     static constexpr float EffectDuration = 3;
-    static inline bool IsEffectActive = false;
+    static bool IsEffectActive() { return runningEffects > 0; }
 
     explicit Skill_ClownMask(SkillDataSO& data);
     ~Skill_ClownMask() override;
@@ -23,6 +23,8 @@ private:
     struct Effect;
     void RemoveEffectFromAllEnemies();
 
+    // The Dice may have become a second mask.
+    static inline std::int32_t runningEffects = 0;
     // Null while the mask rests.
     std::shared_ptr<Effect> effect;
 };
