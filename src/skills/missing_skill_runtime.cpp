@@ -115,8 +115,9 @@ void MissingSkillRuntime::ResetGlobalState() {
 }
 
 void MissingSkillRuntime::SetManaFunnelTarget(SceneObject* target, float duration) {
+    const float endTime = NewMetaSkillHelpers::Now() + std::max(0.0f, duration);
+    manaFunnelEndTime = target ? std::max(manaFunnelEndTime, endTime) : endTime;
     manaFunnelTarget = target;
-    manaFunnelEndTime = NewMetaSkillHelpers::Now() + std::max(0.0f, duration);
 }
 
 bool MissingSkillRuntime::TryRedirectGeneratedMana(SceneObject* source, SceneObject*& target) {

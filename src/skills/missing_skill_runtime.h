@@ -27,7 +27,8 @@ public:
 
     static void ResetGlobalState();
 
-    // For `duration` seconds of game time, mana that towers and genes make goes to the target.
+    // For `duration` seconds of game time, mana that towers and genes make goes to the target; for longer if
+    // an earlier funnel would still last. Null ends it.
     static void SetManaFunnelTarget(SceneObject* target, float duration);
     static bool TryRedirectGeneratedMana(SceneObject* source, SceneObject*& target);
 

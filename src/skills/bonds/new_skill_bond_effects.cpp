@@ -94,7 +94,7 @@ public:
     using SkillBondRuntime::SkillBondRuntime;
     void LogicUpdate() override {
         // What they walk between two patrols doesn't count.
-        if (!Skill_PatrolMap::IsActive || !SeedManager::TryGetExisting()) return travelByGuard.clear();
+        if (!Skill_PatrolMap::IsActive() || !SeedManager::TryGetExisting()) return travelByGuard.clear();
         const float step = std::max(0.1f, kBond.Number(0, 4));
         for (const Ref<TowerBase>& guard : Helpers::LivingTowers()) {
             const auto* formation =

@@ -42,11 +42,13 @@ bool ApplyLifesteal(std::string_view source, std::string_view gap,
 // For a while all weapons steal life. A cast while they do adds to the time.
 class Skill_BloodChalice : public ActiveSkill {
 public:
-    static inline bool IsActive = false;
+    // What they give adds up. There are two when the Dice have become what the player owns.
+    static inline std::vector<const Skill_BloodChalice*> running;
 
     explicit Skill_BloodChalice(SkillDataSO& data) : ActiveSkill(data) {
         listeners.OnPeace([this] { Run(0); });
     }
+    ~Skill_BloodChalice() override { std::erase(running, this); }
     using ActiveSkill::Execute;
     void Execute() override {
         if (!CheckCanExecute()) return;
@@ -68,8 +70,10 @@ private:
 
     void Run(float seconds) {
         if (std::exchange(remainingDuration, std::max(0.0f, seconds)) <= 0 && seconds <= 0) return;
-        IsActive = seconds > 0;
-        const std::int32_t lifestealStacks = IsActive ? Count(Value(0, 10)) : 0;
+        std::erase(running, this);
+        if (seconds > 0) running.push_back(this);
+        std::int32_t lifestealStacks = 0;
+        for (const Skill_BloodChalice* chalice : running) lifestealStacks += Count(chalice->Value(0, 10));
         ApplyLifesteal(EffectId, " ", [&](TowerBase&) { return lifestealStacks; });
     }
 
@@ -78,7 +82,7 @@ private:
 };
 REGISTER_SKILL(Skill_BloodChalice);
 
-const GlobalSkillEffect reset([] { Skill_BloodChalice::IsActive = false; });
+const GlobalSkillEffect reset([] { Skill_BloodChalice::running.clear(); });
 
 // Blood weapons beside other blood items steal life.
 class Skill_CrimsonChain : public StandingSkill, public ICoatingServiceConsumer {
@@ -92,7 +96,7 @@ public:
     }
     void LogicUpdate() override {
         StandingSkill::LogicUpdate();
-        const bool isLinked = Skill_BloodChalice::IsActive && Bonds::IsActive(kBond);
+        const bool isLinked = !Skill_BloodChalice::running.empty() && Bonds::IsActive(kBond);
         if (std::exchange(lastChaliceLinkActive, isLinked) != isLinked) refreshPending = true;
         if (!std::exchange(refreshPending, false)) return;
         const std::int32_t lifestealStacksOnAdjacentBlood =

@@ -141,6 +141,11 @@ public:
 private:
     static constexpr float dashDuration = 0.25f;
 
+    // A dash that is cast while another lasts would be lost. The Dice may have become a second feather.
+    bool CheckCanExecute() const override {
+        const PlayerController* player = Helpers::MainPlayer();
+        return CooldownSkill::CheckCanExecute() && !(player && player->IsDashing());
+    }
     float CooldownSeconds() const override { return Value(1, SkillData()->SkillCastLimitValue); }
 };
 REGISTER_SKILL(Skill_Feather);

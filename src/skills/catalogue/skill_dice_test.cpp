@@ -1,6 +1,7 @@
 #include "skills/catalogue/skill_dice.h"
 
 #include "economy/shop_item_pool.h"
+#include "engine/base/random.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
@@ -61,6 +62,44 @@ TEST_F(Dice, WhatItHasBecomeAddsToTheSameSkillOfThePlayer) {
         Switch(LevelState::Shop);
         own.ResetResources();
         EXPECT_EQ(strength(), before);
+    }
+}
+
+// By the scenes of the table of skills. The player's own is at its highest level, that of the Dice at its
+// first.
+TEST_F(Dice, WhatItHasBecomeNeverTakesFromTheSameSkillOfThePlayer) {
+    const UnwatchedTime wait(*this);
+    const auto outcome = [&](const SkillTrial& row, bool hasDice) {
+        StartOnOpenBoard(*this);
+        for (const PlacedUnit& unit : row.units) PutUnit(*this, unit.id, unit.cell);
+        ShopItemPool::TryFind()->tokenSystemEnabled = false;
+        GrantSkill(*this, row.id, SkillRecord(row.id).MaxStack);
+        if (hasDice) GrantSkill(*this, "S_Dice");
+        Load(row.id);
+        Random::Shared() = Random(1);
+        SkillStage scene(*this, row.units);
+        return row.play(scene);
+    };
+    // Coal burns like the last one cast. The scenes of the other two look at only one doll, and at no more
+    // than double shots.
+    const std::set<std::string> others{"S_Dice", "S_Coal", "S_DecoyDoll", "S_DoublePop"};
+    for (const SkillTrial& row : SkillTrials::All()) {
+        if (others.contains(row.id) || SkillRecord(row.id).SkillType != ESkillType::Active) continue;
+        const double alone = outcome(row, false);
+        EXPECT_GE(outcome(row, true), alone - row.tolerance) << row.id;
+    }
+}
+
+TEST_F(Dice, ASecondFeatherWaitsUntilSheHasDashed) {
+    GrantSkill(*this, "S_Feather", 3);
+    Load("S_Feather");
+    stage.Fight();
+    stage.StandAt({-4, 3});
+    for (const float tiles : {3.5f, 4.0f}) {
+        const Vector2 start = SkillStage::Princess().BodyPosition();
+        stage.Cast();
+        stage.SecondsWhile([] { return SkillStage::Princess().IsDashing(); });
+        EXPECT_NEAR(Distance(SkillStage::Princess().BodyPosition(), start), tiles, 0.4f);
     }
 }
 

@@ -17,8 +17,10 @@ struct BoundaryEdge {
     Vector2Int Start, End;
 };
 
-std::weak_ptr<Skill_PatrolMap> current;
-const GlobalSkillEffect reset([] { Skill_PatrolMap::IsActive = false; });
+// The newest cast is the last, and the guards walk by it. There are two when the Dice have become what the
+// player owns.
+std::vector<const Skill_PatrolMap*> patrols;
+const GlobalSkillEffect reset([] { patrols.clear(); });
 
 std::vector<BoundaryEdge> EdgesOf(const std::vector<Vector2Int>& cells) {
     constexpr Vector2Int kOutwards[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
@@ -111,15 +113,20 @@ Skill_PatrolMap::Skill_PatrolMap(SkillDataSO& data) : ActiveSkill(data) {
     });
 }
 
+Skill_PatrolMap::~Skill_PatrolMap() {
+    std::erase(patrols, this);
+}
+
 void Skill_PatrolMap::Execute() {
     if (!CheckCanExecute()) return;
     route = BuildPatrolPath();
     if (route.Length() <= 0) return;
     ActiveSkill::Execute();
-    current = std::static_pointer_cast<Skill_PatrolMap>(shared_from_this());
     const PlayerController* player = Helpers::MainPlayer();
     startDistance = player ? route.FindClosestPathDistance(player->BodyPosition()) : 0;
     activationTime = Helpers::Now();
+    std::erase(patrols, this);
+    patrols.push_back(this);
     Run(remainingDuration + Value(0, 8));
 }
 
@@ -133,16 +140,20 @@ void Skill_PatrolMap::Cleanup() {
     Run(0);
 }
 
+bool Skill_PatrolMap::IsActive() {
+    return !patrols.empty();
+}
+
 void Skill_PatrolMap::Run(float seconds) {
     remainingDuration = std::max(0.0f, seconds);
-    if (current.lock().get() == this) IsActive = seconds > 0;
+    if (seconds <= 0) std::erase(patrols, this);
 }
 
 std::optional<Skill_PatrolMap::PatrolTarget> Skill_PatrolMap::TryResolvePatrolTarget(std::int32_t slotIndex,
                                                                                      std::int32_t activeCount,
                                                                                      float playerMoveSpeed) {
-    const auto patrol = current.lock();
-    if (!IsActive || !patrol || patrol->route.Length() <= 0) return {};
+    const Skill_PatrolMap* patrol = IsActive() ? patrols.back() : nullptr;
+    if (!patrol || patrol->route.Length() <= 0) return {};
     const std::int32_t guards = std::max(activeCount, 1);
     const float share = static_cast<float>(Clamp(slotIndex, 0, guards - 1)) / static_cast<float>(guards);
     const float speed = std::max(playerMoveSpeed, 0.0f),

@@ -25,7 +25,7 @@ private:
 // For a while the guards leave the princess and walk round the open grid, evenly spaced.
 class Skill_PatrolMap : public ActiveSkill {
 public:
-    static inline bool IsActive = false;
+    static bool IsActive();
     struct PatrolTarget {
         Vector2 position;
         float speed = 0;
@@ -36,6 +36,7 @@ public:
                                                               float playerMoveSpeed);
 
     explicit Skill_PatrolMap(SkillDataSO& data);
+    ~Skill_PatrolMap() override;
     using ActiveSkill::Execute;
     void Execute() override;
     void LogicUpdate() override;

@@ -242,6 +242,7 @@ public:
     void ResetResources() override {
         CountedSkill::ResetResources();
         storedArmor = 0;
+        lastPour = -1;
     }
     void Execute() override {
         if (!CheckCanExecute() || !(IsHoldingArmor() ? TryRelease() : TryAbsorb())) return;
@@ -259,6 +260,8 @@ private:
     bool CheckCanExecute() const override { return IsHoldingArmor() || UseTimes() > 0; }
 
     bool TryAbsorb() {
+        // The Dice may have become a second jar, and the same press would drain what the first has poured.
+        if (lastPour == Helpers::Now()) return false;
         for (const Ref<FieldItem>& item : TouchedWithoutDragon()) {
             if (!item || item->Armor() < 1) continue;
             storedArmor = AddSaturating(storedArmor, item->Armor());
@@ -283,10 +286,12 @@ private:
                                              : "[Skill_MagneticJar] Released {0} armor to gene {1}",
                            storedArmor, receiver.Object().Name());
         receiver.AddArmor(std::exchange(storedArmor, 0));
+        lastPour = Helpers::Now();
         SetUseTimes(UseTimes() - 1);
         return true;
     }
 
+    static inline float lastPour = -1;
     std::int32_t storedArmor = 0;
 };
 REGISTER_SKILL(Skill_MagneticJar);
