@@ -367,13 +367,13 @@ bool MachinePlayer::WasRefused(const GridUnit* unit) const {
 
 // ---- the fight
 
-void MachinePlayer::Fight() {
+void MachinePlayer::Fight(FunctionRef<bool()> isBrokenOff) {
     if (IsOver()) return;
     if (!IsIn(LevelState::Combat)) StartFight(game_);
     const std::int32_t healthAtStart = DragonUnit().Get<TowerBase>().Hp();
     bool isAttentive = false, hasCalledDragon = false;
     FightProgress progress;
-    for (int thought = 0, advancedAt = 0; IsIn(LevelState::Combat); ++thought) {
+    for (int thought = 0, advancedAt = 0; IsIn(LevelState::Combat) && !isBrokenOff(); ++thought) {
         if (progress.HasAdvanced()) advancedAt = thought;
         const int stalledSeconds = (thought - advancedAt) / kThoughtsPerSecond;
         if (stalledSeconds > kLongestStallSeconds)

@@ -35,8 +35,8 @@ public:
     // Whatever somebody else has left open or in the hand.
     void CloseWindows();
     void Shop();
-    // Starts it, unless it has begun.
-    void Fight();
+    // Starts it, unless it has begun. Whoever has something else to do in between can break it off.
+    void Fight(FunctionRef<bool()> isBrokenOff = [] { return false; });
     // Chests, chunks, the enemies' card and whoever asks for help.
     void PlayToShopOrEnd();
     // From a victory's settlement to the first endless shop. False where the run can't go on.

@@ -27,7 +27,6 @@ namespace {
 
 // A land costs more than a run brings, so now and then the player saves up for one.
 constexpr int kRunsForALand = 12;
-constexpr double kLongestGuidedFightSeconds = 120;
 // Nobody comes as far as that.
 constexpr int kEndlessRounds = 100;
 // One run in so many is played without connectors, whose endless rounds grow more slowly.
@@ -112,15 +111,14 @@ void Journey::FollowTheGuide() {
 void Journey::GoOnUnguided() {
     GameDriver& game = sitting_.game;
     const auto isGuided = [] { return !GuideFollower::CurrentStep().empty(); };
-    const auto isFighting = [] { return LevelManager::CurrentState() == LevelState::Combat; };
     if (LevelManager::CurrentState() == LevelState::Settlement)
         ThrowInvalidOperation("The guided run is lost.");
     if (LevelManager::CurrentState() == LevelState::Shop) {
         sitting_.player.Shop();
         if (!isGuided()) StartFight(game);
-    } else if (isFighting()) {
-        if (!game.RunUntil([&] { return isGuided() || !isFighting(); }, kLongestGuidedFightSeconds))
-            ThrowInvalidOperation("The guided fight doesn't end.");
+    } else if (LevelManager::CurrentState() == LevelState::Combat) {
+        // As the guide says, she goes to those who shoot from afar.
+        sitting_.player.Fight(isGuided);
     } else if (!OfferedCards(game).empty()) {
         TakeCard(game);
     } else if (const SkillChest* chest = game.World().FindFirst<SkillChest>()) {
