@@ -9,6 +9,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/base/test_mode.h"
 #include "engine/input/input.h"
+#include "engine/render/bitmap.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/rect_transform.h"
@@ -601,6 +602,30 @@ TEST_F(FirstRun, ThePopupMakesWayForWhatTheTwoGiftsMake) {
     ExpectWhole(TooltipManager::Instance()->geneTooltipDisplayer->UIPanel.Get());
     Drop();
     Run(1);
+}
+
+TEST_F(FirstRun, TheButtonThatSkipsHidesNothingOfWhatADragWouldMake) {
+    Begin();
+    FollowTo("点击排行榜");
+    StockShop(*this, {"T_Pistol"});
+    const Vector2 spot = FreeSpot();
+    BuyOnto(*this, "T_Pistol", spot);
+    StockShop(*this, {"T_Pistol"});
+    BeginDrag(*ShopSlotAt(0).ShopItem());
+    DragTo(Aim::InWorld(spot));
+    Run(1);
+    ASSERT_TRUE(Find<QuickCombinePreviewPanel>().IsShowing());
+    SavePicture("tutorial_preview");
+    const Rect card = ScreenRect(*Find<QuickCombinePreviewPanel>().panelRect);
+    const Bitmap beside = Picture();
+    Find("SkipTutorial").SetActive(false);
+    const Bitmap alone = Picture();
+    ASSERT_NE(beside, alone);
+    int changed = 0;
+    for (int y = static_cast<int>(card.y) + 8; y < card.YMax() - 8; ++y)
+        for (int x = static_cast<int>(card.x) + 8; x < card.XMax() - 8; ++x)
+            changed += beside.At(x, y) != alone.At(x, y);
+    EXPECT_EQ(changed, 0);
 }
 
 TEST_F(FirstRun, ThePopupLeavesTheStickToTheFinger) {
