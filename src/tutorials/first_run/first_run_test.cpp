@@ -2,6 +2,7 @@
 #include "catalog/records/skill_data.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_controls.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
@@ -17,6 +18,7 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/toggle.h"
 #include "engine/window/key_layout.h"
 #include "field/entities/field_item.h"
@@ -628,6 +630,26 @@ TEST_F(FirstRun, TheButtonThatSkipsHidesNothingOfWhatADragWouldMake) {
     EXPECT_EQ(changed, 0);
 }
 
+// Whoever clicks page after page has read none of them, and the shop comes up under his pointer.
+TEST_F(FirstRun, AClickThatGoesOnBuysNoReroll) {
+    Begin();
+    for (const char* step : {"商店介绍", "规划防线", "储藏箱提示"}) {
+        SCOPED_TRACE(step);
+        FollowTo(step);
+        Run(0.5);
+        CoinManager& wallet = *CoinManager::Instance();
+        wallet.SetCoin(5);
+        const Aim reroll = *ShopController::Instance()->RefreshBtn()->refreshBtn;
+        Click(reroll);
+        Click(reroll);
+        EXPECT_NE(CurrentStep(), step);
+        EXPECT_EQ(wallet.Coin(), 5);
+        Run(0.5);
+        Click(reroll);
+        EXPECT_EQ(wallet.Coin(), 4);
+    }
+}
+
 TEST_F(FirstRun, ThePopupLeavesTheStickToTheFinger) {
     PlayByFinger(true);
     const ScopeExit putDown([] { PlayByFinger(false); });
@@ -727,6 +749,7 @@ TEST_F(FirstRun, ATutorialWithoutItsPopupNeverTakesTheFightSign) {
 }
 
 ALSO_BY_FINGER(FirstRun, ASoldGiftComesBack);
+ALSO_BY_FINGER(FirstRun, AClickThatGoesOnBuysNoReroll);
 LONG_ALSO_BY_FINGER(FirstRun, WhoeverSpendsEveryCoinIsLetThrough);
 LONG_ALSO_BY_FINGER(FirstRun, WhoeverOpensWindowsIsLetThrough);
 LONG_ALSO_BY_FINGER(FirstRun, TheSecondShopsGuideCanBeSkipped);

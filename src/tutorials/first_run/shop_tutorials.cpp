@@ -5,6 +5,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_controls.h"
 #include "economy/shop_goods.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
@@ -14,6 +15,7 @@
 #include "economy/storage_box_item.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/widgets/button.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit_manager.h"
@@ -25,6 +27,7 @@
 #include "save/save_manager.h"
 #include "skills/catalogue/shared_skills.h"
 #include "skills/skill_manager.h"
+#include "tutorials/steps/tutorial_event_channel.h"
 #include "tutorials/steps/tutorial_modules.h"
 #include "tutorials/steps/tutorial_triggers.h"
 #include "ui/handbook/hand_book_panel.h"
@@ -82,6 +85,26 @@ std::vector<ShopSlot*> Offers() {
 }  // namespace
 
 // ---- what all four share
+
+// A click anywhere goes on, also where the shop has just come up with its reroll.
+void ShopTutorialLogic::SubscribeGameEvents(SubscriptionBag& whileEnabled) {
+    const auto letRerollTakeClicks = [](bool takesClicks) {
+        const ShopController* shop = ShopController::TryGetExisting();
+        if (!shop || !shop->RefreshBtn()) return;
+        Button& button = *shop->RefreshBtn()->refreshBtn;
+        button.Object().GetOrAdd<CanvasGroup>().SetBlocksPointer(takesClicks);
+        // Not the one that goes on, nor the second half of a double click.
+        button.TakeNoPressFor();
+    };
+    using Channel = TutorialEventChannel;
+    whileEnabled += Channel::OnStepEnter.Subscribe([this, letRerollTakeClicks](TutorialStep& step) {
+        const auto* keys = dynamic_cast<const KeyPressTrigger*>(step.completeTrigger.get());
+        if (IsOwnStep(step) && keys && keys->WaitsForClick()) letRerollTakeClicks(false);
+    });
+    whileEnabled += Channel::OnStepExit.Subscribe([this, letRerollTakeClicks](TutorialStep& step) {
+        if (IsOwnStep(step)) letRerollTakeClicks(true);
+    });
+}
 
 void ShopTutorialLogic::OnLevelState(LevelState state, std::int32_t round) {
     if (state != LevelState::Shop) return StopTutorial();

@@ -25,6 +25,7 @@ protected:
     void OnTutorialStart() override { TakeFightButton(); }
 
 private:
+    void SubscribeGameEvents(SubscriptionBag& whileEnabled) override;
     void OnLevelState(LevelState state, std::int32_t round) override;
     static bool CanAffordAnyShopItem();
     void TestAffordability();
