@@ -132,6 +132,18 @@ TEST_F(SkillHud, InAFightTheNumberOnASkillWithUsesIsHowOftenItStillCasts) {
     }
 }
 
+TEST_F(SkillHud, InAFightASkillThatOnlyRestsShowsNoNumber) {
+    StartOnOpenBoard(*this);
+    GrantSkill(*this, "S_Coal");
+    GrantSkill(*this, "S_PrismRail", 2);
+    const SceneObject& disc = *Inventory().GetSkillItemByID("S_PrismRail")->stackText->Object().Parent();
+    EXPECT_TRUE(disc.IsActiveSelf());
+    StartEmptyFight(*this);
+    EXPECT_FALSE(disc.IsActiveSelf());
+    EndWave(*this);
+    EXPECT_TRUE(disc.IsActiveSelf());
+}
+
 // A fight has no other way to read the skill that one fires by hand.
 TEST_F(SkillHud, TheButtonTellsWhatItFiresAndFiresItWhileItTells) {
     StartAtFirstShop(*this);

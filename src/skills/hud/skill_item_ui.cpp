@@ -188,9 +188,11 @@ void SkillItemUI::UpdateUI() {
     else
         iconImage->SetSprite(content_.skill ? ShownSkill()->Icon : content_.statusIcon);
     UpdateBrightness();
+    // One that only rests has none to count, and its level would be taken for uses.
     const bool countsUses = IsActiveSkill() && NewMetaSkillHelpers::IsInCombat();
-    ShowStackText(countsUses ? usesLeft_.value_or(_stack) : _stack,
-                  !content_.dragonSkill && !SkillDataManager::IsToken(SkillData()));
+    ShowStackText(countsUses ? usesLeft_.value_or(0) : _stack, (!countsUses || usesLeft_) &&
+                                                                   !content_.dragonSkill &&
+                                                                   !SkillDataManager::IsToken(SkillData()));
 }
 
 void SkillItemUI::UpdateBrightness() {
