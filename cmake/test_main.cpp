@@ -9,16 +9,39 @@
 #include "engine/storage/persistent_directory.h"
 
 #include <gtest/gtest.h>
+#include <linux/capability.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
 
 namespace {
+
+// The administrator may read and write every file. In tests permissions bind him, too: what would fail for
+// everybody else fails for him, and a file can be put out of the game's reach. He acts as the owner of what
+// was built, who can read the game in his private folder and write pictures beside it.
+void BindByPermissions() {
+    __user_cap_header_struct version{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3]{};
+    syscall(SYS_capget, &version, rights);
+    const std::uint32_t all = rights[0].effective;
+    const std::filesystem::path content = std::filesystem::absolute("content");
+    if (struct stat build{}; stat("build", &build) == 0) setfsuid(build.st_uid);
+    rights[0].effective &= ~(CAP_TO_MASK(CAP_DAC_OVERRIDE) | CAP_TO_MASK(CAP_DAC_READ_SEARCH));
+    syscall(SYS_capset, &version, rights);
+    // Without them, what he has built in somebody else's private folder finds no game.
+    if (std::error_code failure; std::filesystem::exists(content, failure)) return;
+    rights[0].effective = all;
+    syscall(SYS_capset, &version, rights);
+}
 
 // The functions that lead to a failure, one a line, from its place up to the test. Those that a file keeps to
 // itself, such as the test's own body, have no name in the program: of them the symbolizer tells file and
@@ -80,6 +103,7 @@ class CleanSlate : public ::testing::EmptyTestEventListener {
 }  // namespace
 
 int main(int argc, char** argv) {
+    BindByPermissions();
     ::testing::InitGoogleTest(&argc, argv);
     engine::ShowAllOnConsole(std::getenv("GAME_VERBOSE") != nullptr);
     ::testing::UnitTest::GetInstance()->listeners().Append(new CleanSlate);

@@ -8,7 +8,6 @@
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
 #include "engine/base/scope_exit.h"
-#include "engine/storage/persistent_directory.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "run/loop/level_manager.h"
@@ -26,8 +25,6 @@
 #include "ui/widgets/messages/message_pip_panel.h"
 
 #include <gmock/gmock.h>
-#include <sys/fsuid.h>
-#include <unistd.h>
 
 #include <filesystem>
 
@@ -62,16 +59,9 @@ void WithFullDisk(FunctionRef<void()> work) {
 
 void WithReadOnlyFolder(FunctionRef<void()> work) {
     namespace fs = std::filesystem;
-    constexpr uid_t kNobody = 65534;
     const FilePath folder = SaveFilePolicy::GetPath("mainsave").parent_path();
-    fs::permissions(PersistentDirectory(), fs::perms(0755));
     fs::permissions(folder, fs::perms(0555));
-    // The administrator may write anywhere. For anybody else this changes nothing.
-    setfsuid(kNobody);
-    const ScopeExit opened([&] {
-        setfsuid(geteuid());
-        fs::permissions(folder, fs::perms(0755));
-    });
+    const ScopeExit opened([&] { fs::permissions(folder, fs::perms(0755)); });
     work();
 }
 

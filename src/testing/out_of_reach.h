@@ -6,8 +6,7 @@
 
 namespace game {
 
-// While it lives, a save lies on a bad sector: it is there, and every read of it fails. The game may write
-// only into the saves' folder meanwhile, as the administrator may read everything.
+// While it lives, a save lies on a bad sector: it is there, and every read of it fails.
 class OutOfReach {
 public:
     explicit OutOfReach(std::string_view name);

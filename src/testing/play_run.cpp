@@ -30,6 +30,13 @@ void Require(bool hasHappened, std::string_view what) {
                                                     state ? EnumName(*state) : "none"));
 }
 
+// A game that couldn't load its scenes has none, and a test is to say so instead of crashing.
+TransitionManager& Scenes() {
+    TransitionManager* scenes = TransitionManager::Instance();
+    Require(scenes, "a game that can load its scenes");
+    return *scenes;
+}
+
 void OpenOneChunk(GameDriver& game) {
     for (const UnlockChunkUnit* chunk : game.World().FindAll<UnlockChunkUnit>())
         if (chunk->IsInteractable()) return game.Click(*chunk);
@@ -60,14 +67,14 @@ void StartAtTitle(GameDriver& game, PlayOptions options, bool isGuided) {
     options.scene.clear();
     game.Start(options);
     if (!isGuided) SkipAllGuides();
-    WaitForScene(game, TransitionManager::Instance()->menuIndex);
+    WaitForScene(game, Scenes().menuIndex);
     if (PrivacyAgreementPanel::IsOpen()) game.Click(game.Find("Panel/Agree"));
     WaitForMenu(game);
 }
 
 void WaitForMenu(GameDriver& game) {
     const UnwatchedTime wait(game);
-    WaitForScene(game, TransitionManager::Instance()->menuIndex);
+    WaitForScene(game, Scenes().menuIndex);
     const MainMenuPanel& menu = game.Find<MainMenuPanel>();
     Require(game.RunUntil([&] { return menu.CurrentState() == MainMenuPanel::PanelState::Shown; }),
             "the menu");
@@ -138,8 +145,8 @@ void ChangeScene(GameDriver& game, std::int32_t index) {
 
 void WaitForScene(GameDriver& game, std::int32_t index) {
     const UnwatchedTime wait(game);
-    const TransitionManager& scenes = *TransitionManager::Instance();
     const auto hasArrived = [&] {
+        const TransitionManager& scenes = Scenes();
         return scenes.CurSceneIndex() == index && scenes.IsSceneRevealComplete() && !scenes.IsTransition();
     };
     Require(game.RunUntil(hasArrived, 20), Format("scene {0}", index));

@@ -10,7 +10,6 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/fsuid.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -263,23 +262,15 @@ TEST(Preferences, AFileThatCannotBeReadNowStaysAndComesBack) {
         const auto open = [&] { std::filesystem::permissions(file, std::filesystem::perms(0600)); };
         LogCapture log;
         {
-            std::optional<Preferences> preferences;
-            {
-                // The administrator may read everything.
-                setfsuid(65534);
-                preferences.emplace(file);
-                EXPECT_FALSE(preferences->Has("volume"));
-                // What the game chooses by itself must not replace what the player chose.
-                preferences->SetText("language", "zh-Hans");
-                preferences->SetInt("new", 1);
-                for (int frame = 0; frame < 50; ++frame) preferences->Flush();
-                setfsuid(geteuid());
-            }
+            std::optional<Preferences> preferences(file);
+            EXPECT_FALSE(preferences->Has("volume"));
+            // What the game chooses by itself must not replace what the player chose.
+            preferences->SetText("language", "zh-Hans");
+            preferences->SetInt("new", 1);
+            for (int frame = 0; frame < 50; ++frame) preferences->Flush();
             EXPECT_FALSE(preferences->TakeSetAside());
             if (!comesBack) {
-                setfsuid(65534);
                 preferences.reset();
-                setfsuid(geteuid());
                 open();
                 EXPECT_EQ(ReadTextFile(file), text);
                 continue;

@@ -26,8 +26,6 @@
 #include "ui/widgets/messages/message_pip_panel.h"
 
 #include <gmock/gmock.h>
-#include <sys/fsuid.h>
-#include <unistd.h>
 
 namespace game {
 namespace {
@@ -231,12 +229,6 @@ protected:
         const SceneObject* notice = TryFind("SaveTroubleNotice/Message");
         return notice ? notice->Get<MessagePipPanel>().messageText->Text() : "";
     }
-    void Look(const char* name) {
-        // Nobody else may write there.
-        setfsuid(geteuid());
-        SavePicture(name);
-        setfsuid(65534);
-    }
     std::string Question() const {
         const SceneObject* text = TryFind("LostProfileQuestion/EnsureContent/Text");
         return text ? text->Get<Label>().Text() : "";
@@ -258,12 +250,12 @@ TEST_F(BadSector, UnderTheProfileLeavesAWayOn) {
     WaitForMenu(*this);
     EXPECT_THAT(Notice(), HasSubstr("Your progress is there"));
     EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
-    Look("start_out_of_reach");
+    SavePicture("start_out_of_reach");
 
     Click(Find("Entries/Start"));
     Run(0.5);
     EXPECT_THAT(Question(), HasSubstr("backup"));
-    Look("start_out_of_reach_question");
+    SavePicture("start_out_of_reach_question");
     PressKey(key::kEscape);
     Run(0.5);
     EXPECT_EQ(Question(), "");
