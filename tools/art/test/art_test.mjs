@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { bleedColours, packPages } from '../lib/atlas.mjs';
 import { draw } from '../lib/draw.mjs';
 import { decode, renderSvg } from '../lib/raster.mjs';
@@ -25,7 +26,7 @@ function makeContent(name, recipes) {
 }
 
 function build(content, out, ...more) {
-  const tool = new URL('../main.mjs', import.meta.url).pathname;
+  const tool = fileURLToPath(new URL('../main.mjs', import.meta.url));
   return execFileSync('node', [tool, '--content', content, '--out', out, ...more], { encoding: 'utf8', stdio: 'pipe' });
 }
 
@@ -166,7 +167,7 @@ test('two units with one drawing are refused', () => {
 });
 
 test('each token of the game shows the shape, rank and families of its record', () => {
-  const content = new URL('../../../content/', import.meta.url).pathname;
+  const content = fileURLToPath(new URL('../../../content/', import.meta.url));
   const read = (path) => JSON.parse(readFileSync(join(content, path), 'utf8'));
   // Genes count their ranks from 0.
   const rankOf = (level) => (level === 'Unique' ? 6 : Number.isInteger(level) ? level + 1 : Number(level.at(-1)));
@@ -182,7 +183,7 @@ test('each token of the game shows the shape, rank and families of its record', 
 });
 
 test('an arrow stands on each charm whose card speaks of one, and on no other', () => {
-  const content = new URL('../../../content/', import.meta.url).pathname;
+  const content = fileURLToPath(new URL('../../../content/', import.meta.url));
   const read = (path) => JSON.parse(readFileSync(join(content, path), 'utf8'));
   const directed = read('Art/genes.json').pictures.filter(({ name }) =>
     read(`SO/Genes/${name}.json`).MechanismExplanationTypes?.includes('SpecificDirection'));
@@ -192,7 +193,7 @@ test('an arrow stands on each charm whose card speaks of one, and on no other', 
 });
 
 test("each family's token has the colour of its guns, and no two have the same", () => {
-  const file = new URL('../../../content/Art/skills.json', import.meta.url).pathname;
+  const file = fileURLToPath(new URL('../../../content/Art/skills.json', import.meta.url));
   const tokens = JSON.parse(readFileSync(file, 'utf8')).pictures.filter(({ name }) => name.endsWith('Token'));
   assert.ok(tokens.length >= 14);
   const colours = new Map(tokens.map(({ name, layers }) => [name.slice(2, -5).toLowerCase(), layers[0].color]));
@@ -203,7 +204,7 @@ test("each family's token has the colour of its guns, and no two have the same",
 });
 
 test("a family's skills have the colour of its token", () => {
-  const content = new URL('../../../content/', import.meta.url).pathname;
+  const content = fileURLToPath(new URL('../../../content/', import.meta.url));
   const read = (path) => JSON.parse(readFileSync(join(content, path), 'utf8'));
   const colours = new Map(read('Art/skills.json').pictures.map(({ name, layers }) => [name, layers[0].color]));
   const records = readdirSync(join(content, 'SO/Skill')).filter((file) => file.endsWith('.json')).map((file) => read(`SO/Skill/${file}`));

@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { decibelsOf } from '../lib/level.mjs';
 import { renderMusic } from '../lib/music.mjs';
 import { renderSound } from '../lib/sound.mjs';
@@ -31,7 +32,7 @@ test('notes and sounds that a power cut or a bad disk has damaged are made anew,
   const scratch = mkdtempSync(join(tmpdir(), 'sounds-test-'));
   try {
     const [content, out] = [join(scratch, 'content'), join(scratch, 'out')];
-    const build = () => execFileSync('node', [new URL('../main.mjs', import.meta.url).pathname, '--content', content, '--out', out], { encoding: 'utf8' });
+    const build = () => execFileSync('node', [fileURLToPath(new URL('../main.mjs', import.meta.url)), '--content', content, '--out', out], { encoding: 'utf8' });
     mkdirSync(content);
     writeFileSync(join(content, 'a.json'), JSON.stringify({ Hit: { decibels: -25, tones: [{ note: 'A4', decay: 0.1 }] } }));
     build();
