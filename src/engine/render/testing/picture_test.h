@@ -11,13 +11,15 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 namespace engine {
 
 // Draws real pictures without a display:
 //   class Stars : public PictureTest {};
 //   TEST_F(Stars, AreYellow) { AddCamera(); …; EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), (Color32{255, 255,
 //   0}), 2); }
-// `Save("stars")` writes the last picture to /tmp for a look.
+// `Save("stars")` leaves the last picture in build/pictures for a look.
 class PictureTest : public ::testing::Test {
 protected:
     explicit PictureTest(int width = 640, int height = 360) {
@@ -54,7 +56,10 @@ protected:
     // Of the last captured picture, from its bottom left.
     Color32 Pixel(int x, int y) const { return picture_.At(x, y); }
     Color32 PixelAfterStep(int x, int y) { return StepAndCapture().At(x, y); }
-    void Save(const std::string& name) const { picture_.Save("/tmp/" + name + ".png"); }
+    void Save(const std::string& name) const {
+        std::filesystem::create_directories("build/pictures");
+        picture_.Save("build/pictures/" + name + ".png");
+    }
 
     static GraphicsDevice* Device() { return TestDevice(); }
 
