@@ -45,28 +45,44 @@ bool MayBreakBetween(char32_t before, char32_t after) {
     return IsIdeographic(before) || IsIdeographic(after);
 }
 
+// "0.6 s", "2 → 3" and "range +5" each stay on one line.
+bool IsJoinedByBlank(char32_t before, char32_t after, char32_t next) {
+    constexpr char32_t kArrow = U'→';
+    if (before == kArrow || after == kArrow) return true;
+    if (after == U'+' || after == U'-') return IsDigit(next) && !StaysWithPrevious(before);
+    return after == U's' && IsDigit(before) && !IsLetterOrDigit(next);
+}
+
 // Pictures stand among letters like Chinese characters.
 bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
+    const int count = static_cast<int>(characters.size());
     const auto codeAt = [&](int i) {
+        if (i < 0 || i >= count) return U'\n';
         const MarkupCharacter& character = characters[static_cast<std::size_t>(i)];
         return character.sprite >= 0 ? U'中' : character.code;
     };
-    const int count = static_cast<int>(characters.size());
     const char32_t before = codeAt(index - 1), after = codeAt(index);
     if (IsBreakingBlank(after)) return false;
-    if (IsBreakingBlank(before)) {
-        // "0.6 s" is one word.
-        const bool isSeconds = after == U's' && (index + 1 == count || !IsLetterOrDigit(codeAt(index + 1)));
-        return !isSeconds || index < 2 || !IsDigit(codeAt(index - 2));
-    }
+    if (IsBreakingBlank(before)) return !IsJoinedByBlank(codeAt(index - 2), after, codeAt(index + 1));
     if (!MayBreakBetween(before, after)) return false;
-    // A Chinese word has no blanks: what leads up to a fixed one is taken for it.
     if (!IsIdeographic(before) || StaysWithPrevious(before)) return true;
+    // In "射程 +5" the figure's word is not torn either.
+    int end = index;
+    while (IsWithinWord(codeAt(end - 1), codeAt(end))) ++end;
+    if (end > index && IsBreakingBlank(codeAt(end)) && !MayBreakBefore(characters, end + 1)) return false;
+    // A Chinese word has no blanks: what leads up to a fixed one is taken for it.
     const auto isPartOfName = [](char32_t code) {
         return code == U'）' || IsDigit(code) || (IsIdeographic(code) && !StaysWithPrevious(code));
     };
     while (index < count && isPartOfName(codeAt(index))) ++index;
     return index == count || codeAt(index) != kFixedBlank;
+}
+
+// Where a line ends that has no place for it: "range +5" is parted before "+5" is torn.
+int PlaceToCut(const std::vector<MarkupCharacter>& characters, int begin, int end) {
+    for (int at = end; at > begin + 1; --at)
+        if (IsBreakingBlank(characters[static_cast<std::size_t>(at - 1)].code)) return at;
+    return end;
 }
 
 // These marks have one code for Latin and Chinese texts, and a Chinese typeface draws them its own way:
@@ -305,7 +321,7 @@ void TextLayout::BreakLines(const TextStyle& style, float width) {
         // What moves down may still be too long: then it is parted again.
         while (used + advance > limit && i > begin) {
             hasCutWord_ |= candidate <= begin;
-            finish(candidate > begin ? candidate : i);
+            finish(candidate > begin ? candidate : PlaceToCut(characters, begin, i));
             FindBreaks(begin, i, used, candidate);
         }
         used += advance;

@@ -46,6 +46,15 @@ struct TextTest : ::testing::Test {
         (void)source;
         return result;
     }
+    std::string ShownLines() const {
+        std::string shown;
+        for (const TextLine& line : layout.Lines()) {
+            for (int i = line.begin; i < line.end; ++i)
+                AppendCharacter(shown, layout.Markup().characters[static_cast<std::size_t>(i)].code);
+            shown += '/';
+        }
+        return shown;
+    }
 };
 
 TEST_F(TextTest, TagsAreReadAndDrawNothing) {
@@ -135,17 +144,31 @@ TEST_F(TextTest, CentredLinesKeepTheWordsOfTheListWhole) {
     for (const auto& [text, words] : cases) {
         SCOPED_TRACE(text);
         layout.Set(text, style, {character * 9.2f, 500});
-        std::string shown;
-        for (const TextLine& line : layout.Lines()) {
-            for (int i = line.begin; i < line.end; ++i)
-                AppendCharacter(shown, layout.Markup().characters[static_cast<std::size_t>(i)].code);
-            shown += '/';
-        }
+        const std::string shown = ShownLines();
         for (const char* word : words) EXPECT_NE(shown.find(word), shown.npos) << shown << " " << word;
     }
     EXPECT_TRUE(IsWithinWord(U'商', U'店') && IsWithinWord(U'店', U'的'));
     KeepWordsWhole({});
     EXPECT_FALSE(IsWithinWord(U'商', U'店') || IsWithinWord(U'店', U'的'));
+}
+
+TEST_F(TextTest, AFigureStaysWithItsWordAndAnArrowWithItsFigures) {
+    KeepWordsWhole("射程 攻击");
+    const float character = TextLayout::Measure("龙", style).x;
+    const std::pair<const char*, const char*> cases[] = {
+        {"所有枪械接下来的2 → 3次攻击发射双倍子弹。", "2 → 3"},
+        {"Enemies have a 20% → 35% chance to leave a seed.", "20% → 35%"},
+        {"相连枪械：攻击 -20%。穿透 +1。射程 +10%。", "射程 +10%。"},
+        {"Linked guns: piercing +1. Range +10%.", "Range +10%."},
+    };
+    for (const HorizontalAlign align : {HorizontalAlign::Left, HorizontalAlign::Center})
+        for (const auto& [text, whole] : cases)
+            for (float width = 7; width < 20; width += 0.5f) {
+                style.horizontal = align;
+                layout.Set(text, style, {character * width, 500});
+                EXPECT_NE(ShownLines().find(whole), std::string::npos) << ShownLines();
+            }
+    KeepWordsWhole({});
 }
 
 TEST_F(TextTest, AlignmentPutsTheTextWhereItSays) {
