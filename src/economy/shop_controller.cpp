@@ -20,6 +20,7 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/tween/tween.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/widgets/button.h"
 #include "field/entities/entity_with_data.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/unit.h"
@@ -71,6 +72,9 @@ void SetUsable(SceneObject& panel, bool isUsable) {
 }
 
 void SlideIn(SceneObject& panel) {
+    // Whoever has opened or skipped the last tile clicks on, and a price or the reroll comes up there.
+    for (Button* button : panel.GetAllBelow<Button>(true))
+        button->TakeNoPressFor(kSlideInSeconds + kSecondsToRead);
     KillTweens(panel.Transform());
     SetUsable(panel, true);
     panel.SetActive(true);

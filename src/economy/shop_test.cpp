@@ -195,6 +195,30 @@ TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
     EXPECT_EQ(locked, ShopSlotAt(1).ShopItem());
 }
 
+// They were meant for the last tile, or for the button that skips it.
+TEST_F(Shop, ClicksThatComeWithTheCounterDecideNothing) {
+    Open();
+    Store().ExitShop();
+    Run(0.5);
+    Store().ShopPoolCommands().push_back({{"P_Scope", "T_Pistol"}});
+    Store().EnterShop();
+    Run(0.3);
+    Drag(*ShopSlotAt(1).ShopItem(), Aim::InWorld(FreeSpot()));
+    EXPECT_FALSE(ShopSlotAt(1).ShopItem()) << "an offer can be taken at once";
+    const std::int32_t coins = Coins().Coin();
+    const auto click = [&] {
+        Click(*ShopSlotAt(0).costButton);
+        Click(*Store().RefreshBtn());
+    };
+    for (int clicks = 0; clicks < 3; ++clicks, Run(0.1)) click();
+    EXPECT_FALSE(ShopSlotAt(0).Locked());
+    EXPECT_EQ(Coins().Coin(), coins);
+    Run(0.5);
+    click();
+    EXPECT_TRUE(ShopSlotAt(0).Locked());
+    EXPECT_EQ(Coins().Coin(), coins - 1);
+}
+
 TEST_F(Shop, ARerollOfNothingButLockedOffersCostsNothing) {
     Open(5);
     StockShop(*this, {"T_Pistol", "P_Scope", "P_LuckyClip", "T_Gatling", "P_SpearHead"});

@@ -631,18 +631,22 @@ TEST_F(FirstRun, TheButtonThatSkipsHidesNothingOfWhatADragWouldMake) {
 }
 
 // Whoever clicks page after page has read none of them, and the shop comes up under his pointer.
-TEST_F(FirstRun, AClickThatGoesOnBuysNoReroll) {
+TEST_F(FirstRun, AClickThatGoesOnBuysNoRerollAndKeepsNoOffer) {
     Begin();
+    bool isFirstAtPrice = false;
     for (const char* step : {"商店介绍", "规划防线", "储藏箱提示"}) {
         SCOPED_TRACE(step);
         FollowTo(step);
         Run(0.5);
         CoinManager& wallet = *CoinManager::Instance();
         wallet.SetCoin(5);
-        const Aim reroll = *ShopController::Instance()->RefreshBtn()->refreshBtn;
-        Click(reroll);
-        Click(reroll);
+        const Aim price = *ShopSlotAt(0).costButton, reroll = *ShopController::Instance()->RefreshBtn();
+        isFirstAtPrice = !isFirstAtPrice;
+        Click(isFirstAtPrice ? price : reroll);
         EXPECT_NE(CurrentStep(), step);
+        Click(price);
+        Click(reroll);
+        EXPECT_FALSE(ShopSlotAt(0).Locked());
         EXPECT_EQ(wallet.Coin(), 5);
         Run(0.5);
         Click(reroll);
@@ -749,7 +753,7 @@ TEST_F(FirstRun, ATutorialWithoutItsPopupNeverTakesTheFightSign) {
 }
 
 ALSO_BY_FINGER(FirstRun, ASoldGiftComesBack);
-ALSO_BY_FINGER(FirstRun, AClickThatGoesOnBuysNoReroll);
+ALSO_BY_FINGER(FirstRun, AClickThatGoesOnBuysNoRerollAndKeepsNoOffer);
 LONG_ALSO_BY_FINGER(FirstRun, WhoeverSpendsEveryCoinIsLetThrough);
 LONG_ALSO_BY_FINGER(FirstRun, WhoeverOpensWindowsIsLetThrough);
 LONG_ALSO_BY_FINGER(FirstRun, TheSecondShopsGuideCanBeSkipped);

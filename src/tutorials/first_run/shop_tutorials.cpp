@@ -5,7 +5,6 @@
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
-#include "economy/shop_controls.h"
 #include "economy/shop_goods.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
@@ -86,23 +85,24 @@ std::vector<ShopSlot*> Offers() {
 
 // ---- what all four share
 
-// A click anywhere goes on, also where the shop has just come up with its reroll.
+// A click anywhere goes on, also where the shop has just come up with its prices and its reroll.
 void ShopTutorialLogic::SubscribeGameEvents(SubscriptionBag& whileEnabled) {
-    const auto letRerollTakeClicks = [](bool takesClicks) {
+    const auto letCounterTakeClicks = [](bool takesClicks) {
         const ShopController* shop = ShopController::TryGetExisting();
-        if (!shop || !shop->RefreshBtn()) return;
-        Button& button = *shop->RefreshBtn()->refreshBtn;
-        button.Object().GetOrAdd<CanvasGroup>().SetBlocksPointer(takesClicks);
-        // Not the one that goes on, nor the second half of a double click.
-        button.TakeNoPressFor();
+        if (!shop || !shop->shopPanel) return;
+        for (Button* button : shop->shopPanel->GetAllBelow<Button>(true)) {
+            button->Object().GetOrAdd<CanvasGroup>().SetBlocksPointer(takesClicks);
+            // Not the one that goes on, nor the second half of a double click.
+            button->TakeNoPressFor();
+        }
     };
     using Channel = TutorialEventChannel;
-    whileEnabled += Channel::OnStepEnter.Subscribe([this, letRerollTakeClicks](TutorialStep& step) {
+    whileEnabled += Channel::OnStepEnter.Subscribe([this, letCounterTakeClicks](TutorialStep& step) {
         const auto* keys = dynamic_cast<const KeyPressTrigger*>(step.completeTrigger.get());
-        if (IsOwnStep(step) && keys && keys->WaitsForClick()) letRerollTakeClicks(false);
+        if (IsOwnStep(step) && keys && keys->WaitsForClick()) letCounterTakeClicks(false);
     });
-    whileEnabled += Channel::OnStepExit.Subscribe([this, letRerollTakeClicks](TutorialStep& step) {
-        if (IsOwnStep(step)) letRerollTakeClicks(true);
+    whileEnabled += Channel::OnStepExit.Subscribe([this, letCounterTakeClicks](TutorialStep& step) {
+        if (IsOwnStep(step)) letCounterTakeClicks(true);
     });
 }
 

@@ -8,6 +8,8 @@
 #include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/pointer/pointer_events.h"
 
+#include <algorithm>
+
 namespace engine {
 
 bool Selectable::IsInteractable() const {
@@ -21,7 +23,9 @@ void Selectable::SetInteractable(bool isInteractable) {
 }
 
 void Selectable::TakeNoPressFor(double seconds) {
-    takesPressFrom_ = World().Module<PointerEvents>().SecondsToLook() + seconds;
+    const double now = World().Module<PointerEvents>().SecondsToLook();
+    // A double click in the time to read makes that no shorter.
+    takesPressFrom_ = seconds > 0 ? std::max(takesPressFrom_, now + seconds) : now;
 }
 
 bool Selectable::TakesPress() const {
