@@ -197,8 +197,10 @@ void SkillSelectionSystem::OnCardsSplit(std::int32_t presentation) {
     if (presentation != telemetryPresentation) return;
     SetSelectionInputGateLocked(true);
     mainHideToggleState.PlayToggleEntrance();
-    // Whoever goes on clicking where the chest lay would decline or pay without having read the cards.
-    if (!request_.canBeLeft)
+    // Whoever goes on clicking where the chest lay would decline or pay without having read the cards. Who
+    // has rerolled them looks at them.
+    const bool isRerolled = request_.seedContext && request_.seedContext->RerollIndex > 0;
+    if (!request_.canBeLeft && !isRerolled)
         for (const Ref<Button>& button : {skipButton, rerollButton})
             if (button) button->TakeNoPressFor(kSecondsToRead);
     if (mainModule->IsActive())

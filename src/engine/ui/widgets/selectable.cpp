@@ -2,6 +2,7 @@
 
 #include "engine/render/sprite.h"
 #include "engine/scene/object.h"
+#include "engine/scene/routine.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
@@ -11,6 +12,14 @@
 #include <algorithm>
 
 namespace engine {
+namespace {
+
+Routine LightUpInTime(Ref<Selectable> widget) {
+    while (!widget->TakesPress()) co_await NextFrame();
+    widget->ShowLook(widget->Look(), false);
+}
+
+}  // namespace
 
 bool Selectable::IsInteractable() const {
     return isInteractable_ && CanvasGroup::Above(Object()).isInteractable;
@@ -26,6 +35,7 @@ void Selectable::TakeNoPressFor(double seconds) {
     const double now = World().Module<PointerEvents>().SecondsToLook();
     // A double click in the time to read makes that no shorter.
     takesPressFrom_ = seconds > 0 ? std::max(takesPressFrom_, now + seconds) : now;
+    if (isHovered_) RefreshLook();
 }
 
 bool Selectable::TakesPress() const {
@@ -63,11 +73,14 @@ WidgetLook Selectable::Look() const {
     if (!IsInteractable()) return WidgetLook::Disabled;
     if (isPressed_) return WidgetLook::Pressed;
     if (isSelected_ && !World().Module<PointerEvents>().IsSelectedByPress()) return WidgetLook::Selected;
-    return isHovered_ ? WidgetLook::Highlighted : WidgetLook::Normal;
+    // Light invites to press.
+    return isHovered_ && TakesPress() ? WidgetLook::Highlighted : WidgetLook::Normal;
 }
 
 void Selectable::RefreshLook(bool instantly) {
-    if (IsLive()) ShowLook(Look(), instantly);
+    if (!IsLive()) return;
+    ShowLook(Look(), instantly);
+    if (isHovered_ && !TakesPress()) StartRoutine(LightUpInTime(this));
 }
 
 void Selectable::ShowLook(WidgetLook look, bool instantly) {

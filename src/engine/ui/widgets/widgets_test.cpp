@@ -54,6 +54,23 @@ TEST_F(WidgetTest, ButtonShowsTheFirstLookThatHolds) {
     EXPECT_EQ(clicks, 1);
 }
 
+TEST_F(WidgetTest, AButtonUnderThePointerLightsUpOnceItTakesAPress) {
+    Image& image = AddImage(canvas_, "Button", {0, 0, 100, 100});
+    auto& button = image.Object().Add<Button>();
+    button.SetTints({.highlighted = {0.9f, 0, 0, 1}, .fadeSeconds = 0});
+    button.TakeNoPressFor(kSecondsToRead);
+    MoveTo({50, 50});
+    // For another reason, which ends sooner.
+    button.TakeNoPressFor();
+    for (int i = 0; i < 9; ++i) Step(0.1);
+    EXPECT_EQ(image.Tint(), Color::White());
+    Step(0.1);
+    Step(0.1);
+    EXPECT_EQ(image.Tint(), button.Tints().highlighted);
+    button.TakeNoPressFor();
+    EXPECT_EQ(image.Tint(), Color::White());
+}
+
 TEST_F(WidgetTest, ToggleTellsOnlyRealChanges) {
     Image& box = AddImage(canvas_, "Toggle", {0, 0, 100, 100});
     Image& mark = AddImage(box.Object(), "Mark", {0, 0, 100, 100});
