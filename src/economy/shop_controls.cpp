@@ -54,11 +54,11 @@ ShopSlot& ShopCostLabel::Slot() const {
 
 void ShopCostLabel::OnPointerEnter(PointerEvent*) {
     const auto* mouse = MouseInputManager::TryGetExisting();
-    if ((!mouse || mouse->GameplayInputEnabled()) && Slot().ShopItem()) SetLockTipShown(true);
+    if ((!mouse || mouse->GameplayInputEnabled()) && Slot().ShopItem()) SetPointedAt(true);
 }
 
 void ShopCostLabel::OnPointerExit(PointerEvent*) {
-    if (!MobileTooltipInteraction::IsPinned(this)) SetLockTipShown(false);
+    if (!MobileTooltipInteraction::IsPinned(this)) SetPointedAt(false);
 }
 
 void ShopCostLabel::OnClickLockButton() {
@@ -66,9 +66,9 @@ void ShopCostLabel::OnClickLockButton() {
     // A finger that is refused has seen no tip before.
     if (!MobileTooltipInteraction::Enabled() || !Slot().HasDiscount()) return;
     if (MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
-            if (self) self->SetLockTipShown(false);
+            if (self) self->SetPointedAt(false);
         }))
-        SetLockTipShown(true);
+        SetPointedAt(true);
 }
 
 void ShopCostLabel::RefreshLockTipText() {
@@ -77,21 +77,25 @@ void ShopCostLabel::RefreshLockTipText() {
         LocalizationKit::SetLocalization(text, "UI_Gameplay", key);
 }
 
+void ShopCostLabel::SetPointedAt(bool isPointedAt) {
+    isPointedAt_ = isPointedAt;
+    RefreshLockTip();
+}
+
 // Also when a reroll or a skill has changed the offer on whose price the pointer rests.
-void ShopCostLabel::SetLockTipShown(bool isShown) {
-    isShowTip_ = isShown;
-    SetShown(lockMark, isShown && Slot().CanBeLocked());
-    SetShown(tipLock, isShown && (Slot().CanBeLocked() || Slot().HasDiscount()));
-    if (isShown) RefreshLockTipText();
+void ShopCostLabel::RefreshLockTip() {
+    SetShown(lockMark, isPointedAt_ && Slot().CanBeLocked());
+    SetShown(tipLock, isPointedAt_ && (Slot().CanBeLocked() || Slot().HasDiscount()));
+    if (isPointedAt_) RefreshLockTipText();
 }
 
 void ShopCostLabel::ResetTip() {
-    SetLockTipShown(false);
+    SetPointedAt(false);
     HideDiscountTip();
 }
 
 void ShopCostLabel::ShowDiscountTip(float share) {
-    SetLockTipShown(isShowTip_);
+    RefreshLockTip();
     SetLitByPointer(false);
     SetShown(tipDiscount, true);
     if (Label* text = tipDiscount ? tipDiscount->TryGetBelow<Label>(true) : nullptr)
@@ -99,7 +103,7 @@ void ShopCostLabel::ShowDiscountTip(float share) {
 }
 
 void ShopCostLabel::HideDiscountTip() {
-    SetLockTipShown(isShowTip_);
+    RefreshLockTip();
     SetLitByPointer(true);
     SetShown(tipDiscount, false);
 }

@@ -31,14 +31,16 @@ public:
 
     void OnPointerEnter(PointerEvent* event) override;
     void OnPointerExit(PointerEvent* event) override;
-    void OnDisable() override { SetLockTipShown(false); }
+    void OnDisable() override { SetPointedAt(false); }
 
 private:
     ShopSlot& Slot() const;
-    void SetLockTipShown(bool isShown);
+    void SetPointedAt(bool isPointedAt);
+    void RefreshLockTip();
     void SetLitByPointer(bool isLit);
 
-    bool isShowTip_ = false;
+    // By the pointer, or by a finger that has pinned the tip.
+    bool isPointedAt_ = false;
 };
 
 // Rerolls the unlocked offers for the price that it shows.
