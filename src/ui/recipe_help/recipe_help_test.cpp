@@ -201,7 +201,7 @@ TEST_F(RecipeHelp, APreviewSaysWhatAPartLosesByCombining) {
     WinFight(*this);
     PlayToNextShop(*this);
     WaitForShop(*this);
-    EXPECT_EQ(title(), "Combines, but loses what it gained");
+    EXPECT_EQ(title(), "Combines, but loses its growth");
 }
 
 TEST_F(RecipeHelp, InNoRowOfTheListDoPicturesTouchTheArrowOrTheRowsEnds) {
@@ -269,7 +269,7 @@ TEST_F(RecipeHelp, APreviewAlsoSaysThatACharmLosesWhatItLearned) {
     EXPECT_EQ(title(), "Combines into");
     keg.ManaResources()->AddMana(&keg.Object(), 20);
     Step(2);
-    EXPECT_EQ(title(), "Combines, but loses what it gained");
+    EXPECT_EQ(title(), "Combines, but loses its growth");
 }
 
 // By whichever end the unit is held.
