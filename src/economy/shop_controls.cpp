@@ -84,9 +84,13 @@ void ShopCostLabel::SetPointedAt(bool isPointedAt) {
 
 // Also when a reroll or a skill has changed the offer on whose price the pointer rests.
 void ShopCostLabel::RefreshLockTip() {
-    SetShown(lockMark, isPointedAt_ && Slot().CanBeLocked());
-    SetShown(tipLock, isPointedAt_ && (Slot().CanBeLocked() || Slot().HasDiscount()));
+    const bool canBeLocked = Slot().CanBeLocked();
+    SetShown(lockMark, isPointedAt_ && canBeLocked);
+    SetShown(tipLock, isPointedAt_ && (canBeLocked || Slot().HasDiscount()));
     if (isPointedAt_) RefreshLockTipText();
+    // Light invites to press.
+    if (auto* tag = TryGet<Button>())
+        tag->SetTransition(canBeLocked ? LookTransition::Tint : LookTransition::None);
 }
 
 void ShopCostLabel::ResetTip() {
@@ -96,7 +100,6 @@ void ShopCostLabel::ResetTip() {
 
 void ShopCostLabel::ShowDiscountTip(float share) {
     RefreshLockTip();
-    SetLitByPointer(false);
     SetShown(tipDiscount, true);
     if (Label* text = tipDiscount ? tipDiscount->TryGetBelow<Label>(true) : nullptr)
         text->SetText(Format("−{0}%", RoundToInt(share * 100)));
@@ -104,13 +107,7 @@ void ShopCostLabel::ShowDiscountTip(float share) {
 
 void ShopCostLabel::HideDiscountTip() {
     RefreshLockTip();
-    SetLitByPointer(true);
     SetShown(tipDiscount, false);
-}
-
-// Light invites to press.
-void ShopCostLabel::SetLitByPointer(bool isLit) {
-    if (auto* tag = TryGet<Button>()) tag->SetTransition(isLit ? LookTransition::Tint : LookTransition::None);
 }
 
 void ShopRefreshBtn::OnEnable() {

@@ -37,7 +37,6 @@ private:
     ShopSlot& Slot() const;
     void SetPointedAt(bool isPointedAt);
     void RefreshLockTip();
-    void SetLitByPointer(bool isLit);
 
     // By the pointer, or by a finger that has pinned the tip.
     bool isPointedAt_ = false;

@@ -293,6 +293,8 @@ TEST_F(Shop, WhileEverythingIsReducedNoOfferCanBeLocked) {
     const ShopSlot& slot = ShopSlotAt(0);
     ASSERT_FALSE(slot.HasDiscount());
     Click(*slot.costButton);
+    Run(0.5);
+    EXPECT_EQ(slot.costButton->Get<Image>().Tint(), Color::White());
     EXPECT_FALSE(slot.Object().TryGetBelow<ShopCostLabel>()->tipLock->IsActive());
     EXPECT_FALSE(slot.Locked());
 }
