@@ -142,6 +142,11 @@ void ShopRefreshBtn::OnPointerEnter(PointerEvent*) {
     if (refreshBtn && refreshBtn->IsInteractable()) unit_moves::PlaySound(AudioKey::_SFX_Interact_MouseHover);
 }
 
+// It puts an item away, and may be the first half of a double click.
+void ShopRefreshBtn::OnPointerDown(PointerEvent*) {
+    if (refreshBtn && IsRefreshBlockedByDrag()) refreshBtn->TakeNoPressFor();
+}
+
 void ShopRefreshBtn::SetCost(std::int32_t cost) {
     cost_ = cost;
     if (coinLabel) coinLabel->SetText(ToText(cost));

@@ -43,7 +43,7 @@ private:
 };
 
 // Rerolls the unlocked offers for the price that it shows.
-class ShopRefreshBtn : public Component, public PointerEnterHandler {
+class ShopRefreshBtn : public Component, public PointerEnterHandler, public PointerDownHandler {
 public:
     Ref<Button> refreshBtn;
     Ref<Label> coinLabel;
@@ -60,6 +60,7 @@ public:
     void CheckInteractable();
 
     void OnPointerEnter(PointerEvent* event) override;
+    void OnPointerDown(PointerEvent* event) override;
     void OnEnable() override;
     void OnStart() override { RefreshCostFromShopRules(); }
     void OnUpdate() override;

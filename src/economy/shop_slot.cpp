@@ -214,6 +214,8 @@ void ShopSlot::UnlockItem() {
 }
 
 void ShopSlot::SwitchLockState() {
+    // This click puts away what hangs on the pointer. It may be the first half of a double click.
+    if (ShopController::IsDraggingAnyGridUnit()) return costButton->Get<Button>().TakeNoPressFor();
     if (!CanBeLocked()) return PlayShakeEffect();
     const bool wasLocked = locked_;
     wasLocked ? UnlockItem() : LockItem();

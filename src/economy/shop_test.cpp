@@ -273,6 +273,26 @@ TEST_F(Shop, ALockedOfferIsStillThereWhenTheRunIsContinued) {
     EXPECT_FALSE(ShopSlotAt(1).Locked());
 }
 
+TEST_F(Shop, AnItemPutAwayOverTheCounterLocksAndRerollsNothing) {
+    Open();
+    const Vector2 spot = FreeSpot();
+    BuyOnto(*this, "T_Pistol", spot);
+    const std::int32_t coins = Coins().Coin();
+    for (const Aim& place : {Aim(*ShopSlotAt(1).costButton), Aim(*Store().RefreshBtn())})
+        for (const int clicks : {1, 2}) {
+            Click(*UnitAtSpot(spot));
+            ASSERT_TRUE(ShopController::IsDraggingAnyGridUnit());
+            for (int click = 0; click < clicks; ++click) {
+                Click(place);
+                Run(0.1);
+            }
+            Run(0.5);
+            EXPECT_FALSE(ShopController::IsDraggingAnyGridUnit());
+            EXPECT_FALSE(ShopSlotAt(1).Locked());
+            EXPECT_EQ(Coins().Coin(), coins);
+        }
+}
+
 // What the player had kept for two rounds was gone.
 TEST_F(Shop, TheCardThatEndsAllLocksSaysSo) {
     Open();
