@@ -222,9 +222,13 @@ TEST_F(Loot, ClicksThatGoOnAtAChestDecideNothing) {
         const auto isDealt = [&] {
             return !panel.CurrentOptions().empty() && panel.uiAnimator->mainCanvasGroup->IsInteractable();
         };
-        for (int clicks = 0; clicks < 30 && !isDealt(); ++clicks) clickOn();
-        ASSERT_TRUE(isDealt());
+        for (int clicks = 0; clicks < 30 && panel.CurrentOptions().empty(); ++clicks) clickOn();
+        // The next press is no double click, and ends when the cards have just come to rest.
+        Run(0.5);
+        HoldKey(key::kMouse0);
+        ASSERT_TRUE(RunUntil(isDealt));
         const SkillDataList offer = panel.CurrentOptions();
+        ReleaseKey(key::kMouse0);
         for (int clicks = 0; clicks < 3; ++clicks) clickOn();
         EXPECT_EQ(panel.CurrentOptions(), offer);
         EXPECT_EQ(CoinManager::Instance()->Coin(), 90);

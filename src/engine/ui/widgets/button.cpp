@@ -6,7 +6,8 @@ namespace engine {
 
 void Button::OnPointerClick(PointerEvent* event) {
     if (event && event->button != PointerButton::Left) return;
-    if (CanBeUsed()) Click();
+    // The press may have begun before the wait.
+    if (CanBeUsed() && TakesPress()) Click();
 }
 
 void Button::OnSubmit() {

@@ -71,6 +71,18 @@ TEST_F(WidgetTest, AButtonUnderThePointerLightsUpOnceItTakesAPress) {
     EXPECT_EQ(image.Tint(), Color::White());
 }
 
+// As when its window comes to rest between the two.
+TEST_F(WidgetTest, AReleaseWhileAButtonWaitsIsNoClick) {
+    auto& button = AddImage(canvas_, "Button", {0, 0, 100, 100}).Object().Add<Button>();
+    int clicks = 0;
+    button.clicked.listeners.Add(&button, [&] { ++clicks; });
+    MoveTo({50, 50});
+    Press();
+    button.TakeNoPressFor();
+    Release();
+    EXPECT_EQ(clicks, 0);
+}
+
 TEST_F(WidgetTest, ToggleTellsOnlyRealChanges) {
     Image& box = AddImage(canvas_, "Toggle", {0, 0, 100, 100});
     Image& mark = AddImage(box.Object(), "Mark", {0, 0, 100, 100});
