@@ -181,9 +181,13 @@ float CameraController::GetCurrentMappedOrthoSize(const VirtualCamera* camera) c
     return ApplyDebugZoomScale(camera == combatCamera ? std::max(size, LateCombatSize()) : size);
 }
 
-float CameraController::LateCombatSize() const {
+std::int32_t CameraController::LateRound() const {
     const LevelManager* level = LevelManager::TryGetExisting();
-    const std::int32_t late = level ? level->Round() + 1 - firstLateRound : -1;
+    return level ? level->Round() + 1 - firstLateRound : -1;
+}
+
+float CameraController::LateCombatSize() const {
+    const std::int32_t late = LateRound();
     if (late < 0 || lateCombatSizes.empty()) return 0;
     return lateCombatSizes[std::min(static_cast<std::size_t>(late), lateCombatSizes.size() - 1)];
 }

@@ -70,6 +70,8 @@ public:
 
     // 0 at 16:9 and wider, 1 at 4:3 and narrower.
     float GetAspectLerpValue() const;
+    // 0 in the first late round, 1 in the next; negative before, and where there are no rounds.
+    std::int32_t LateRound() const;
     float GetInitialOrthoSize(const VirtualCamera* camera) const;
     float GetCurrentMappedOrthoSize(const VirtualCamera* camera) const;
     void RefreshAspectOrthoSizes(bool forceRefresh);

@@ -386,6 +386,21 @@ TEST_F(CameraRig, NoPartOfTheInterfaceHidesThePrincess) {
         }
 }
 
+// The buttons of her skills lie in the corner, and she stands far from them.
+TEST_F(CameraRig, BelowTheBoardThePrincessLeavesItsUpperRowInSight) {
+    StartOnOpenBoard(*this);
+    for (const char* skill : {"S_Radar", "S_Coal", "S_CoinBomb"}) GrantSkill(*this, skill);
+    const TowerBase& wall = PutTower(*this, "T_SapphireWall", {6, 7});
+    LevelManager::Instance()->SetRound(11);
+    StartQuietFight(*this);
+    HoldKey('s');
+    Run(5);
+    ReleaseKey('s');
+    SavePicture("camera_below_the_board");
+    EXPECT_LT(PlayerController::MainPlayer()->BodyPosition().y, -6.8f);
+    EXPECT_FALSE(PixelsOf(Find("Round/Flags")).Contains(PixelsOf(wall.sr->Object()).Center()));
+}
+
 // The bars lie over the picture's upper row.
 TEST_F(CameraRig, AtTheFieldsEndsWhomThePrincessFightsAndTheDragonAreInSight) {
     StartOnOpenBoard(*this);

@@ -51,6 +51,9 @@ constexpr float kStiffeningDistance = 0.7f, kStiffest = 0.1f;
 // walks; above, the walls of the field hold her.
 constexpr float kRoomForPrincess = 1.9f, kRoomAbovePrincess = 1;
 constexpr float kHalfFighter = 0.3f;
+// Tiles sideways between her and a button at the lower edge. From the first on the picture makes room for it,
+// and at the second it has.
+constexpr float kFarFromCover = 8, kNearCover = 3;
 
 struct Fighter {
     Vector2 place;
@@ -117,10 +120,11 @@ void FightFraming::Point(float seconds) {
     if (state != LevelState::Combat) return;
     untilLook_ -= seconds;
     const bool looks = untilLook_ <= 0;
-    if (looks) FindCovers(*camera);
+    const Vector2 own = LightBody2D::SeenPosition(princess->Object()).XY();
+    if (looks) FindCovers(*camera, own);
     MakeRoom(seconds);
     const View view = MakeView(*camera);
-    const Vector2 own = LightBody2D::SeenPosition(princess->Object()).XY(), home = RestingPlace(view, own);
+    const Vector2 home = RestingPlace(view, own);
     // Her steps don't move the picture of a fight.
     if (place_) shift_ += home_ - home;
     home_ = home;
@@ -133,11 +137,21 @@ void FightFraming::Point(float seconds) {
     Follow(view, own, home + shift_);
 }
 
-void FightFraming::FindCovers(const Camera& camera) {
+void FightFraming::FindCovers(const Camera& camera, Vector2 princess) {
     covers_.clear();
     for (const PictureCover* cover : World().FindAll<PictureCover>())
         if (const std::optional<Rect> place = cover->TryGetPlace(camera)) covers_.push_back(*place);
-    strips_ = StripsOf(covers_, {camera.Aspect(), 1});
+    const Vector2 halfSize{camera.Aspect(), 1};
+    strips_ = StripsOf(covers_, halfSize);
+    // The near picture of the first rounds travels less when it makes room all along the edge.
+    const bool isLate = CameraController::Instance()->LateRound() >= 0;
+    const float x = (princess.x - camera.Transform().Position().x) / camera.halfHeight;
+    for (const Rect& cover : covers_) {
+        const float distance = std::max(cover.x - x, x - cover.XMax()) * camera.halfHeight;
+        const float share = isLate ? InverseLerp(kFarFromCover, kNearCover, distance) : 1;
+        strips_.underPrincess =
+            std::max(strips_.underPrincess, StripsOf({&cover, 1}, halfSize).low.y * share);
+    }
 }
 
 // Each cover takes its strip from the edge that it is nearest to.
@@ -162,17 +176,19 @@ void FightFraming::MakeRoom(float seconds) {
     }
     room_->low = SmoothDamp(room_->low, strips_.low, roomVelocity_.low, smoothSeconds, seconds);
     room_->high = SmoothDamp(room_->high, strips_.high, roomVelocity_.high, smoothSeconds, seconds);
+    room_->underPrincess = SmoothDamp(room_->underPrincess, strips_.underPrincess,
+                                      roomVelocity_.underPrincess, smoothSeconds, seconds);
 }
 
 FightFraming::View FightFraming::MakeView(const Camera& camera) const {
     const float height = Get<VirtualCamera>().halfHeight;
     const float aspect = camera.Aspect();
-    const auto& [low, high] = *room_;
+    const auto& [low, high, underPrincess] = *room_;
     const auto margin = [&](float strip, float room) {
         return std::max(princessMargin, strip * height + room);
     };
     View view{.halfSize = {height * aspect, height}};
-    view.least = {margin(low.x, kRoomForPrincess), margin(low.y, kRoomForPrincess)};
+    view.least = {margin(low.x, kRoomForPrincess), margin(underPrincess, kRoomForPrincess)};
     view.most = {margin(high.x, kRoomForPrincess), margin(high.y, kRoomAbovePrincess)};
     view.least -= view.halfSize;
     view.most = view.halfSize - view.most;

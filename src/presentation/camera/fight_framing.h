@@ -53,13 +53,16 @@ private:
     // half heights.
     struct Strips {
         Vector2 low, high;
+        // From the lower edge where she is. The buttons lie in a corner. If the picture made room for them
+        // all along it, the board's upper row would be behind the round's bar while she fights below.
+        float underPrincess = 0;
     };
 
     void Forget();
     // Gives the shot back as it was.
     void Release();
     void Point(float seconds);
-    void FindCovers(const Camera& camera);
+    void FindCovers(const Camera& camera, Vector2 princess);
     static Strips StripsOf(std::span<const Rect> covers, Vector2 halfSize);
     void MakeRoom(float seconds);
     View MakeView(const Camera& camera) const;
