@@ -120,9 +120,10 @@ void DeleteLegacySave() {
 }
 
 void SaveLegacyFallback() {
+    if (state.mustKeepLegacyFile) return;
     try {
-        if (!state.mustKeepLegacyFile)
-            WriteFileAtomically(GetLegacySavePath(), RecordToJson(*state.progress));
+        WriteFileAtomically(GetLegacySavePath(), RecordToJson(*state.progress));
+        state.isUnsaved = false;
     } catch (const Error& failure) {
         GameLog::LogWarning("[EnemyHandbookProgress] Failed to save progress: " + failure.Message());
     }
@@ -150,10 +151,14 @@ void EnemyHandbookProgress::SaveFinds() {
 
 void EnemyHandbookProgress::Save() {
     const EnemyHandbookSaveData& progress = EnsureLoaded();
-    state.isUnsaved = false;
+    // What a full disk refuses is tried again with the next step of the run, and when the game is closed.
+    state.isUnsaved = true;
     if (SaveManager* saves = SaveManager::TryGetExisting(); saves && state.hasMergedMainSave) {
         saves->MainProgress().SetEnemyHandbook(progress);
-        if (saves->SaveMainProgress({MainProgressField::EnemyHandbook})) return DeleteLegacySave();
+        if (saves->SaveMainProgress({MainProgressField::EnemyHandbook})) {
+            state.isUnsaved = false;
+            return DeleteLegacySave();
+        }
     }
     SaveLegacyFallback();
 }

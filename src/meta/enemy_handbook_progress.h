@@ -93,7 +93,7 @@ public:
     // For a new profile. It writes nothing.
     static void Reset();
     static void Save();
-    // What a fight has brought, if anything.
+    // What isn't on the disk yet, if anything.
     static void SaveFinds();
 
 private:

@@ -1,15 +1,18 @@
 #include "meta/enemy_handbook_progress.h"
 
 #include "catalog/records/enemy_data.h"
+#include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/storage/persistent_directory.h"
 #include "field/enemies/enemy_base.h"
+#include "run/loop/transition_manager.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
 #include "testing/play_run.h"
 
 namespace game {
@@ -45,6 +48,17 @@ TEST_F(HandbookProgress, NoKillWaitsForTheDiskBeforeTheFightIsOver) {
     EXPECT_EQ(writes, 1);
     const auto saved = SaveManager::Instance()->TryReadMainSaveSnapshot();
     EXPECT_EQ(saved->EnemyHandbook()->enemies.at(0).killCount, 3);
+}
+
+TEST_F(HandbookProgress, WhatAFullDiskHasRefusedIsSavedWhenTheGameIsClosedAtTheTitle) {
+    StartAtFirstShop(*this);
+    StartEmptyFight(*this);
+    HitEnemy(PutEnemy(*this, "Archer", {4, 4}), 100000);
+    Step(2);
+    LogCapture log;
+    WithRoomFor(100, [&] { ChangeScene(*this, TransitionManager::Instance()->menuIndex); });
+    Start();
+    EXPECT_EQ(Discoveries::GetKillCount(Archer()), 1);
 }
 
 TEST_F(HandbookProgress, AnOldFileIsMergedAndThenDeleted) {

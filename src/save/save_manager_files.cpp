@@ -8,6 +8,7 @@
 #include "engine/content/content_faults.h"
 #include "engine/registry/register.h"
 #include "meta/character_weapon_unlock_state.h"
+#include "meta/enemy_handbook_progress.h"
 #include "meta/skin_selection_catalog.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "run/loop/level_manager.h"
@@ -337,6 +338,7 @@ bool SaveManager::SaveAutoSave(bool prettyPrint) {
 void SaveManager::OnApplicationQuit() {
     EarnedProgress::SaveOwed(*this);
     AchievementSaveManager::SaveUnsaved();
+    EnemyHandbookProgress::SaveFinds();
     // There may be room again, or for the profile alone. A run that was never saved has its fee back instead.
     if (!isRunFileBehind_ || SaveAutoSave()) return;
     if (currentRun_ && FileExists(SaveFilePolicy::GetPath(kAutoSave)))
