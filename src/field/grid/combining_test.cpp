@@ -15,6 +15,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/key_board_manager.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "save/save_manager.h"
 #include "testing/family_trial.h"
@@ -186,6 +187,41 @@ TEST_F(Combining, AProductCoversItsPartnersTilesAndIsTurnedAsThatWasIfTheyAreAli
     EXPECT_GT(combined_, 0);
 }
 
+// Outside of long runs the trial above plays few recipes, and hardly one of two guns.
+TEST_F(Combining, AProductStandsWhereThePartnerStoodAndIsTurnedAsThatWas) {
+    StartOnOpenBoard(*this);
+    const std::pair<Vector2Int, int> places[] = {{{0, 0}, 0}, {{3, 0}, 2}, {{0, 2}, 1}, {{3, 3}, 3}};
+    for (const auto& [corner, turns] : places) {
+        SCOPED_TRACE(Format("column {0}, row {1}", corner.x, corner.y));
+        const Cells cells = CellsHeldBy(PutUnit(*this, "T_AK47", corner, turns));
+        Drag(PutUnit(*this, "T_Pistol", {9, 6}), AimAtCell(cells.back()));
+        Run(0.4);
+        const GridUnit* product = UnitOnCell(cells.front());
+        ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_BurstRifle");
+        EXPECT_EQ(CellsHeldBy(*product), cells);
+        EXPECT_EQ(product->GetRotationTimes(), turns);
+    }
+}
+
+TEST_F(Combining, AProductLargerThanThePartnerGrowsWhereTheMarksWere) {
+    for (const int stoneRow : {2, 4}) {
+        SCOPED_TRACE(stoneRow);
+        StartOnOpenBoard(*this);
+        PutUnit(*this, "T_BurstRifle", {1, 3});
+        PutObstacle(*this, "O_Stone", {2, stoneRow});
+        BeginDrag(PutUnit(*this, "T_DoublePistol", {9, 6}));
+        DragTo(AimAtCell({1, 3}));
+        Run(0.3);
+        const Cells green = FindGreenTiles();
+        ReleaseKey(key::kMouse0);
+        Run(0.4);
+        const GridUnit* product = UnitOnCell({2, 3});
+        ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_Gatling");
+        EXPECT_EQ(UnitOnCell({1, 3}), product);
+        EXPECT_EQ(CellsHeldBy(*product), green);
+    }
+}
+
 TEST_F(Combining, AGuardWithoutRoomWaitsInTheHandHoweverTheCharmWasTurned) {
     for (int turns = 0; turns < 4; ++turns) {
         StartWithAllRecipes();
@@ -195,6 +231,51 @@ TEST_F(Combining, AGuardWithoutRoomWaitsInTheHandHoweverTheCharmWasTurned) {
         Run(0.4);
         EXPECT_EQ(GridUnitManager::GetUnitID(Hand().SelectedUnit()), "T_BastionMarshal");
     }
+}
+
+TEST_F(Combining, ALongGunHeldRightOverItsPartnerCombinesThoughItsOtherEndLiesOnAStone) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", {3, 3});
+    PutObstacle(*this, "O_Stone", {4, 3});
+    PutUnit(*this, "T_AK47", {8, 6});
+    Drag(AimAtCell({8, 6}), AimAtCell({3, 3}));
+    Run(0.4);
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({3, 3})), "T_BurstRifle");
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Combining, ABystanderKeepsItsTileAndTheProductWaitsInTheHand) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_AK47", {1, 1});
+    PutUnit(*this, "T_Pistol", {8, 2});
+    const GridUnit& bystander = PutUnit(*this, "P_Spring", {9, 2});
+    for (const Vector2Int cell : {Vector2Int{7, 2}, {8, 1}, {8, 3}}) PutObstacle(*this, "O_Stone", cell);
+    Drag(AimAtCell({1, 1}), AimAtCell({8, 2}));
+    Run(0.4);
+    EXPECT_EQ(UnitOnCell({9, 2}), &bystander);
+    ASSERT_EQ(GridUnitManager::GetUnitID(Hand().SelectedUnit()), "T_BurstRifle");
+    Click(AimAtCell({8, 6}));
+    Run(0.4);
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({8, 6})), "T_BurstRifle");
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Combining, NoKeyReachesTheProductOnItsWay) {
+    for (const EKeyBoardType action :
+         {EKeyBoardType::Sell, EKeyBoardType::RotateItemClockwise, EKeyBoardType::Start})
+        for (int frame = 0; frame < 3; ++frame) {
+            SCOPED_TRACE(Format("action {0}, frame {1}", static_cast<int>(action), frame));
+            StartOnOpenBoard(*this);
+            KeyBoardManager::Instance()->SetKeyBinding(action, EKeySlot::Primary, 'x', true);
+            PutUnit(*this, "T_Pistol", {2, 4});
+            BeginDrag(PutUnit(*this, "T_Pistol", {9, 1}));
+            DragTo(AimAtCell({2, 4}));
+            ReleaseKey(key::kMouse0);
+            Step(frame);
+            PressKey('x');
+            Run(0.5);
+            EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({2, 4})), "T_DoublePistol");
+        }
 }
 
 // From the board, the tray and the shop, turned on the way, anywhere on the partner.

@@ -244,75 +244,6 @@ TEST_F(Dragging, OfTheUnitsUnderADropTheLargestIsTakenUpAndTheOthersMakeRoom) {
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 
-TEST_F(Dragging, AProductStandsWhereThePartnerStoodAndIsTurnedAsThatWas) {
-    StartOnOpenBoard(*this);
-    const std::pair<Vector2Int, int> places[] = {{{0, 0}, 0}, {{3, 0}, 2}, {{0, 2}, 1}, {{3, 3}, 3}};
-    for (const auto& [corner, turns] : places) {
-        SCOPED_TRACE(Format("column {0}, row {1}", corner.x, corner.y));
-        const std::vector<Vector2Int> cells = CellsHeldBy(PutUnit(*this, "T_AK47", corner, turns));
-        Drag(Handle(PutUnit(*this, "T_Pistol", {9, 6})), AimAtCell(cells.back()));
-        Settle();
-        const GridUnit* product = UnitOnCell(cells.front());
-        ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_BurstRifle");
-        EXPECT_EQ(CellsHeldBy(*product), cells);
-        EXPECT_EQ(product->GetRotationTimes(), turns);
-    }
-}
-
-TEST_F(Dragging, AProductLargerThanThePartnerGrowsWhereTheMarksWere) {
-    const auto findMarked = [] {
-        std::vector<Vector2Int> cells;
-        for (const Ref<GridTile>& tile : Board().gridTiles)
-            if (tile->placeMark->IsEnabled())
-                cells.push_back(Board().WorldPosToGridPos(tile->Transform().Position().XY()));
-        return cells;
-    };
-    for (const int stoneRow : {2, 4}) {
-        SCOPED_TRACE(stoneRow);
-        StartOnOpenBoard(*this);
-        PutUnit(*this, "T_BurstRifle", {1, 3});
-        PutObstacle(*this, "O_Stone", {2, stoneRow});
-        BeginDrag(Handle(PutUnit(*this, "T_DoublePistol", {9, 6})));
-        DragTo(AimAtCell({1, 3}));
-        Run(0.3);
-        const std::vector<Vector2Int> marked = findMarked();
-        ReleaseKey(key::kMouse0);
-        Settle();
-        const GridUnit* product = UnitOnCell({2, 3});
-        ASSERT_EQ(GridUnitManager::GetUnitID(product), "T_Gatling");
-        EXPECT_EQ(UnitOnCell({1, 3}), product);
-        EXPECT_EQ(CellsHeldBy(*product), marked);
-    }
-}
-
-TEST_F(Dragging, ALongGunHeldRightOverItsPartnerCombinesThoughItsOtherEndLiesOnAStone) {
-    StartOnOpenBoard(*this);
-    PutUnit(*this, "T_Pistol", {3, 3});
-    PutObstacle(*this, "O_Stone", {4, 3});
-    Drag(Handle(PutUnit(*this, "T_AK47", {8, 6})), AimAtCell({3, 3}));
-    Settle();
-    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({3, 3})), "T_BurstRifle");
-    EXPECT_EQ(DescribeBoardFaults(), "");
-}
-
-TEST_F(Dragging, ABystanderOfACombinationKeepsItsTileAndTheProductWaitsInTheHand) {
-    StartOnOpenBoard(*this);
-    GridUnit& rifle = PutUnit(*this, "T_AK47", {1, 1});
-    PutUnit(*this, "T_Pistol", {8, 2});
-    const GridUnit& bystander = PutUnit(*this, "P_Spring", {9, 2});
-    for (const Vector2Int cell : {Vector2Int{7, 2}, Vector2Int{8, 1}, Vector2Int{8, 3}})
-        PutObstacle(*this, "O_Stone", cell);
-    Drag(Handle(rifle), AimAtCell({8, 2}));
-    Settle();
-    EXPECT_EQ(UnitOnCell({9, 2}), &bystander);
-    ASSERT_EQ(GridUnitManager::GetUnitID(Hand().SelectedUnit()), "T_BurstRifle");
-    Carry(Board().GridPosToWorldPos({8, 6}) + Vector2{0.5f, 0});
-    PressKey(key::kMouse0);
-    Settle();
-    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({8, 6})), "T_BurstRifle");
-    EXPECT_EQ(DescribeBoardFaults(), "");
-}
-
 // Also counts what else a drag shows on the board.
 class DragOnlooker final : public Onlooker {
 public:
@@ -390,24 +321,6 @@ TEST_F(Dragging, TheProductOfACombinationIsThereFromTheDropOnWithItsRange) {
             EXPECT_EQ(ranges.size(), 1u);
             EXPECT_EQ(dashChanges, Hand().IsHoldingUnit());
             EXPECT_EQ(cardChanges, !Hand().IsHoldingUnit());
-        }
-}
-
-TEST_F(Dragging, NoKeyReachesTheProductOfACombinationOnItsWay) {
-    for (const EKeyBoardType action :
-         {EKeyBoardType::Sell, EKeyBoardType::RotateItemClockwise, EKeyBoardType::Start})
-        for (int frame = 0; frame < 3; ++frame) {
-            SCOPED_TRACE(Format("action {0}, frame {1}", static_cast<int>(action), frame));
-            StartOnOpenBoard(*this);
-            KeyBoardManager::Instance()->SetKeyBinding(action, EKeySlot::Primary, 'x', true);
-            PutUnit(*this, "T_Pistol", {2, 4});
-            BeginDrag(Handle(PutUnit(*this, "T_Pistol", {9, 1})));
-            DragTo(AimAtCell({2, 4}));
-            ReleaseKey(key::kMouse0);
-            Step(frame);
-            PressKey('x');
-            Run(0.5);
-            EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({2, 4})), "T_DoublePistol");
         }
 }
 
