@@ -239,12 +239,11 @@ bool Charges(const GridUnit& unit) {
             item->Services()->EconomyCharge()->TryGetAcceleratable(&item->Object()));
 }
 
-// With the guns of its family beside it.
-bool SharesItsRage(const GridUnit& neighbour) {
+bool SharesRageWith(const TowerBase& gun, const GridUnit& neighbour) {
     const MarkedUnit marked(neighbour);
-    TowerMechanismDefinition gun;
-    return marked.tower && TowerMechanismDefinition::TryParse(marked.id, marked.tower->MechParams, gun) &&
-           gun.towerMechanic && gun.towerMechanic->kind == TowerMechanicKind::CrimsonVineRage;
+    TowerMechanismDefinition rules;
+    return marked.tower && TowerMechanismDefinition::TryParse(marked.id, marked.tower->MechParams, rules) &&
+           rules.towerMechanic && rules.towerMechanic->SharesRageWith(gun.Tags());
 }
 
 // What the run's skills and food, and what stands on the board, make every gun do, or every one of its kind.
@@ -263,10 +262,9 @@ bool IsMadeToDo(const TowerBase& gun, Word deed) {
     if (deed == Seed)
         return owns("S_Beetle") || (says(Guard) && SkillBondRuntimeService::IsActive("B_PatrolSeedPouch"));
     if (deed == Rage)
-        return gun.HasTag(EItemTag::Nature) &&
-               std::ranges::any_of(
-                   PocketDimensionAdjacency::GetNeighborUnits(&gun.Object()),
-                   [](const GridUnit* neighbour) { return neighbour && SharesItsRage(*neighbour); });
+        return std::ranges::any_of(
+            PocketDimensionAdjacency::GetNeighborUnits(&gun.Object()),
+            [&](const GridUnit* neighbour) { return neighbour && SharesRageWith(gun, *neighbour); });
     CampFoodType food{};
     return deed == Explosion && (says(BombSheep) || SkillBondRuntimeService::IsActive("B_TwinFireworks") ||
                                  (gun.CampFood()->TryGet(&gun, food) && food == CampFoodType::SpicyCrayfish));

@@ -102,10 +102,9 @@ void Binding::GrantOverhealRage(std::int32_t amount) {
             CappedSum(state_.crimsonDetonatorRadiusBonusPct,
                       CappedProduct(triggers, Config.explosionRadiusBonusPerOverhealPct));
     if (Is(Kind::BloodLaserRage)) RefreshBloodLaserBouncePresentation();
-    if (Is(Kind::CrimsonVineRage))
-        ForEachAdjacent([&](FieldItem& item) {
-            if (item.HasTag(EItemTag::Nature)) grant(dynamic_cast<TowerBase*>(&item));
-        });
+    ForEachAdjacent([&](FieldItem& item) {
+        if (Config.SharesRageWith(item.Tags())) grant(dynamic_cast<TowerBase*>(&item));
+    });
 }
 
 void Binding::GrantOverhealWeight(std::int32_t amount) {

@@ -1,5 +1,7 @@
 #include "combat/content/towers/tower_mechanic_configuration.h"
 
+#include "core/vocabulary/item_family.h"
+
 namespace game {
 namespace {
 
@@ -314,6 +316,10 @@ Rows AllRows() {
 bool C::SendsWaves() const {
     return kind == TowerMechanicKind::ForceWaveAttack || kind == TowerMechanicKind::FrozenForceWaveAttack ||
            kind == TowerMechanicKind::RevivingGale;
+}
+
+bool C::SharesRageWith(std::span<const EItemTag> tags) const {
+    return kind == TowerMechanicKind::CrimsonVineRage && IsOfFamily(tags, EItemTag::Nature);
 }
 
 const MechanismTable<C>& C::Table() {

@@ -1,6 +1,9 @@
 #pragma once
 
 #include "combat/content/reader/mechanism_table.h"
+#include "core/vocabulary/item_tag.h"
+
+#include <span>
 
 namespace game {
 
@@ -163,6 +166,8 @@ struct TowerMechanicConfiguration {
 
     // In place of bullets.
     bool SendsWaves() const;
+    // With a gun beside it that has these tags.
+    bool SharesRageWith(std::span<const EItemTag> tags) const;
     static const MechanismTable<TowerMechanicConfiguration>& Table();
 };
 
