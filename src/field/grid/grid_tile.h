@@ -32,7 +32,7 @@ public:
     bool IsUnlocked() const { return OccupantType() != GridUnitType::UnlockChunk; }
 
     SpriteRenderer* SR() const;
-    // Shows whether the unit in the player's hand may stand here.
+    // Shows whether what a drop would set down can stand here: the held unit, or what it combines into.
     void SetCanPlaceColor(bool canPlace);
     void ResetCanPlaceColor();
 
