@@ -167,7 +167,7 @@ constexpr SpecialMarks kSpecialMarks[] = {
     {.id = "P_BouquetVase", .addsTo = {Word::Seed}},
     {.id = "P_GrowthHormone", .addsTo = {Word::Seed, Word::Fruit}},
     {.id = "P_FrozenBloom", .addsTo = {Word::Fruit}},
-    {.id = "P_BloodPact", .addsTo = {Word::Rage, Word::GreaterRage}},
+    {.id = "P_BloodPact", .addsTo = {Word::Rage}},
     {.id = "P_RainforestCycler", .addsTo = {Word::Seed, Word::Fruit}},
     {.id = "P_MortgageContract", .pledges = true},
     {.id = "P_AccelHourglass",
@@ -266,7 +266,7 @@ bool IsMadeToDo(const TowerBase& gun, Word deed) {
             PocketDimensionAdjacency::GetNeighborUnits(&gun.Object()),
             [&](const GridUnit* neighbour) { return neighbour && SharesRageWith(gun, *neighbour); });
     CampFoodType food{};
-    return deed == Explosion && (says(BombSheep) || SkillBondRuntimeService::IsActive("B_TwinFireworks") ||
+    return deed == Explosion && (SkillBondRuntimeService::IsActive("B_TwinFireworks") ||
                                  (gun.CampFood()->TryGet(&gun, food) && food == CampFoodType::SpicyCrayfish));
 }
 

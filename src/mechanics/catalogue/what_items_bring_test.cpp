@@ -34,47 +34,30 @@ namespace {
 
 using Word = MechanismExplanationType;
 
-// Words that stand for the same deed, and which a fight shows.
-const std::vector<std::vector<Word>> kDeeds{{Word::Explosion, Word::BombSheep},
-                                            {Word::Freeze, Word::ColdVenom, Word::GreaterColdVenom},
-                                            {Word::Fruit},
-                                            {Word::Mana},
-                                            {Word::Poisoned},
-                                            {Word::Rage, Word::GreaterRage},
-                                            {Word::Seed},
-                                            {Word::Shadow},
-                                            {Word::Sheep, Word::BombSheep},
-                                            {Word::Spike},
-                                            {Word::Wound}};
+// Those that a fight shows.
+constexpr Word kDeeds[] = {Word::Explosion, Word::Freeze, Word::Fruit, Word::Mana,
+                           Word::Poisoned,  Word::Rage,   Word::Seed,  Word::Shadow,
+                           Word::Sheep,     Word::Spike,  Word::Wound};
 
 class WhatItemsBring : public PlayFixture {
 protected:
-    template <class Question>
-    static bool AnyWord(const std::string& id, const std::vector<Word>& deed, Question ask) {
-        return std::ranges::any_of(deed, [&](Word word) {
-            if (const auto tower = GameBlackBoard::Instance()->GetTowerData(id)) return ask(*tower, word);
-            const auto gene = GameBlackBoard::Instance()->GetGeneData(id);
-            return gene && ask(*gene, word);
-        });
+    static bool Brings(const std::string& id, Word deed, bool orUses = false) {
+        if (const auto tower = GameBlackBoard::Instance()->GetTowerData(id))
+            return game::Brings(*tower, deed, orUses);
+        const auto gene = GameBlackBoard::Instance()->GetGeneData(id);
+        return gene && game::Brings(*gene, deed, orUses);
     }
-    static bool Explains(const std::string& id, const std::vector<Word>& deed) {
-        return AnyWord(id, deed, [](const auto& record, Word word) {
-            return Holds(record.MechanismExplanationTypes, word);
-        });
-    }
-    static bool Brings(const std::string& id, const std::vector<Word>& deed) {
-        return AnyWord(id, deed, [](const auto& record, Word word) { return game::Brings(record, word); });
-    }
+    static bool Explains(const std::string& id, Word deed) { return Brings(id, deed, true); }
 
     // Guns that bring what the item only uses, and as little else as there is; and what they use themselves.
     static std::vector<std::string> Helpers(const std::string& id) {
         std::vector<std::string> helpers;
-        for (const std::vector<Word>& deed : kDeeds) {
+        for (const Word deed : kDeeds) {
             if (!Explains(id, deed) || Brings(id, deed)) continue;
             std::vector<std::string> guns = MembersOf(Family::Guns);
             std::erase_if(guns, [&](const std::string& gun) { return !Brings(gun, deed); });
             const std::string helper = *std::ranges::min_element(guns, {}, [](const std::string& gun) {
-                return std::ranges::count_if(kDeeds, [&](const auto& other) { return Explains(gun, other); });
+                return std::ranges::count_if(kDeeds, [&](Word other) { return Explains(gun, other); });
             });
             for (const std::string& next : Helpers(helper)) helpers.push_back(next);
             helpers.push_back(helper);
@@ -162,7 +145,7 @@ TEST_F(WhatItemsBring, IsWhatTheirRecordsSay) {
     for (const std::string& id : MembersOf(Family::Charms))
         if (!id.ends_with("Coating") && id != "P_HandGrenade") items.push_back(id);
     std::erase_if(items, [](const std::string& id) {
-        return std::ranges::none_of(kDeeds, [&](const auto& deed) { return Explains(id, deed); });
+        return std::ranges::none_of(kDeeds, [&](Word deed) { return Explains(id, deed); });
     });
     const auto trial = [&](const std::string& id) {
         std::string fault, missing;
@@ -170,14 +153,13 @@ TEST_F(WhatItemsBring, IsWhatTheirRecordsSay) {
         const auto play = [&](const std::vector<std::string>& others) {
             for (const bool isSiege : {false, true}) seen.merge(DeedsRound(id, others, isSiege));
             missing.clear();
-            for (const std::vector<Word>& deed : kDeeds)
-                if (Brings(id, deed) && !seen.contains(deed[0]))
-                    missing += Format("{0} ", EnumeratorName(deed[0]));
+            for (const Word deed : kDeeds)
+                if (Brings(id, deed) && !seen.contains(deed)) missing += Format("{0} ", EnumeratorName(deed));
         };
         play({});
-        for (const std::vector<Word>& deed : kDeeds)
-            if (Explains(id, deed) && !Brings(id, deed) && seen.contains(deed[0]))
-                fault += Format("it brings {0}, which OnlyUses names; ", EnumeratorName(deed[0]));
+        for (const Word deed : kDeeds)
+            if (Explains(id, deed) && !Brings(id, deed) && seen.contains(deed))
+                fault += Format("it brings {0}, which OnlyUses names; ", EnumeratorName(deed));
         if (!missing.empty()) play(Helpers(id));
         if (!missing.empty()) fault += Format("it doesn't bring {0}and OnlyUses is silent; ", missing);
         return fault;

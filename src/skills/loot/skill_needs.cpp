@@ -32,13 +32,8 @@ struct Item {
     // Others bring what it only uses.
     bool isHelped = false;
 
-    bool Brings(std::initializer_list<Explained> words) const {
-        const auto does = [&](const auto& record) {
-            return std::ranges::any_of(words, [&](Explained word) {
-                return isHelped ? Holds(record.MechanismExplanationTypes, word) : game::Brings(record, word);
-            });
-        };
-        return tower ? does(*tower) : does(*gene);
+    bool Brings(Explained deed) const {
+        return tower ? game::Brings(*tower, deed, isHelped) : game::Brings(*gene, deed, isHelped);
     }
     GeneDefinition GeneRules() const {
         GeneRuntimeDefinition rules;
@@ -58,7 +53,7 @@ bool IsGuard(const Item& item) {
 }
 
 bool Explodes(const Item& item) {
-    return item.Brings({Explained::Explosion, Explained::BombSheep});
+    return item.Brings(Explained::Explosion);
 }
 
 bool IsFixedAsset(const Item& item) {
@@ -90,10 +85,7 @@ struct Row {
 
 // A gun in her hand is no item's to bring, and has a rule of its own.
 constexpr Row kRows[] = {
-    {ESkillNeed::Acid,
-     [](const Item& item) {
-         return item.Brings({Explained::AcidPool, Explained::ToxicAcidPool});
-     }},
+    {ESkillNeed::Acid, [](const Item& item) { return item.Brings(Explained::AcidPool); }},
     {ESkillNeed::CommonItem,
      [](const Item& item) {
          return item.tower ? item.tower->RankLevel == EItemRarity::Rank1 : item.gene->RankLevel == 0;
@@ -106,12 +98,9 @@ constexpr Row kRows[] = {
     {ESkillNeed::Explosion, &Explodes},
     {ESkillNeed::FamilyGun, [](const Item& item) { return item.tower && item.tower->IsGun(); }},
     {ESkillNeed::FixedAsset, &IsFixedAsset},
-    {ESkillNeed::Frost,
-     [](const Item& item) {
-         return item.Brings({Explained::Freeze, Explained::ColdVenom, Explained::GreaterColdVenom});
-     }},
+    {ESkillNeed::Frost, [](const Item& item) { return item.Brings(Explained::Freeze); }},
     // A seed stays one until somebody ripens it.
-    {ESkillNeed::Fruit, [](const Item& item) { return item.Brings({Explained::Fruit}); }},
+    {ESkillNeed::Fruit, [](const Item& item) { return item.Brings(Explained::Fruit); }},
     {ESkillNeed::Guard, &IsGuard},
     // No bomb of the princess's is one.
     {ESkillNeed::GunExplosion, &Explodes},
@@ -122,26 +111,17 @@ constexpr Row kRows[] = {
          return item.tower && item.tower->IsGun() && !IsGuard(item) &&
                 IsOfFamily(item.tower->Tags, EItemTag::Laser);
      }},
-    {ESkillNeed::Lava,
-     [](const Item& item) {
-         return item.Brings({Explained::Lava, Explained::IceLava});
-     }},
-    {ESkillNeed::Mana, [](const Item& item) { return item.Brings({Explained::Mana}); }},
-    {ESkillNeed::Mark, [](const Item& item) { return IsGuard(item) && item.Brings({Explained::Mark}); }},
+    {ESkillNeed::Lava, [](const Item& item) { return item.Brings(Explained::Lava); }},
+    {ESkillNeed::Mana, [](const Item& item) { return item.Brings(Explained::Mana); }},
+    {ESkillNeed::Mark, [](const Item& item) { return IsGuard(item) && item.Brings(Explained::Mark); }},
     {ESkillNeed::Orbit,
      [](const Item& item) { return item.tower && LinkEffectTargetRules::SendsBulletsRound(item.tower->ID); }},
-    {ESkillNeed::Phantom, [](const Item& item) { return item.Brings({Explained::Shadow}); }},
-    {ESkillNeed::Poison, [](const Item& item) { return item.Brings({Explained::Poisoned}); }},
-    {ESkillNeed::Rage,
-     [](const Item& item) {
-         return item.Brings({Explained::Rage, Explained::GreaterRage});
-     }},
-    {ESkillNeed::Seed, [](const Item& item) { return item.Brings({Explained::Seed}); }},
-    {ESkillNeed::Sheep,
-     [](const Item& item) {
-         return item.Brings({Explained::Sheep, Explained::BombSheep});
-     }},
-    {ESkillNeed::Spike, [](const Item& item) { return item.Brings({Explained::Spike}); }},
+    {ESkillNeed::Phantom, [](const Item& item) { return item.Brings(Explained::Shadow); }},
+    {ESkillNeed::Poison, [](const Item& item) { return item.Brings(Explained::Poisoned); }},
+    {ESkillNeed::Rage, [](const Item& item) { return item.Brings(Explained::Rage); }},
+    {ESkillNeed::Seed, [](const Item& item) { return item.Brings(Explained::Seed); }},
+    {ESkillNeed::Sheep, [](const Item& item) { return item.Brings(Explained::Sheep); }},
+    {ESkillNeed::Spike, [](const Item& item) { return item.Brings(Explained::Spike); }},
     {ESkillNeed::StrayLaser,
      [](const Item& item) {
          const auto* laser =
@@ -149,7 +129,7 @@ constexpr Row kRows[] = {
          return laser && laser->useRandomDirection;
      }},
     {ESkillNeed::Wall, [](const Item& item) { return item.tower && item.tower->IsWall > 0; }},
-    {ESkillNeed::Wound, [](const Item& item) { return item.Brings({Explained::Wound}); }},
+    {ESkillNeed::Wound, [](const Item& item) { return item.Brings(Explained::Wound); }},
 };
 
 // Her wand is one, and so is what a survivor holds.
