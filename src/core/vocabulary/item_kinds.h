@@ -27,6 +27,7 @@ enum class ESkillNeed : std::int32_t {
     GunInHand,
     Knockback,
     Laser,
+    LaserHit,
     Lava,
     Mana,
     Mark,

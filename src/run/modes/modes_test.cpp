@@ -257,6 +257,7 @@ TEST_F(Modes, AChestOfAPureRunHoldsNoCardForAKindOfItemThatWasNotPicked) {
          {"S_VenetianBlinds", "S_LaserScalpel", "S_RemoteControl"},
          {"S_Skillet", "S_Magnifier"}},
         {"T_DiscoBall", {}, {"S_RemoteControl"}},
+        {"T_SentryOverlord", {"S_Skillet", "S_Magnifier", "S_LaserScalpel"}, {}},
         {"P_WateringCan", {"S_CoiledRoots"}, {}},
         {"P_PoisonPowder", {"S_Catalyst"}, {"S_BioSample"}},
         {"P_ManaCoil", {"S_SorceryFragments"}, {"S_MoonTray"}},
@@ -308,6 +309,7 @@ TEST_F(Modes, WhatASkillNeedsCanComeFromHerWeapon) {
         const char *weapon, *pick, *skill;
     };
     for (const auto& [weapon, pick, skill] : {Row{"Bow", "T_BloodPistol", "S_MineralSalts"},
+                                              {"Bow", "T_SentryOverlord", "S_LaserScalpel"},
                                               {"Laser", "P_FocusLens", "S_Skillet"},
                                               {"MagicWand", "P_ManaOrb", "S_ShepherdsWhip"}})
         for (const char* carried : {weapon, "SwordAndShield"}) {

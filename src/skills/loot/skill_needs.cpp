@@ -52,6 +52,10 @@ bool IsGuard(const Item& item) {
     return item.tower && GuardTowerConfiguration::Table().TryFindRow(item.tower->ID, 0);
 }
 
+bool IsLaserGun(const Item& item) {
+    return item.tower && item.tower->IsGun() && IsOfFamily(item.tower->Tags, EItemTag::Laser);
+}
+
 bool Explodes(const Item& item) {
     return item.Brings(Explained::Explosion);
 }
@@ -105,12 +109,9 @@ constexpr Row kRows[] = {
     // No bomb of the princess's is one.
     {ESkillNeed::GunExplosion, &Explodes},
     {ESkillNeed::Knockback, &KnocksBack},
-    // What guards shoot neither pierces nor bounces.
-    {ESkillNeed::Laser,
-     [](const Item& item) {
-         return item.tower && item.tower->IsGun() && !IsGuard(item) &&
-                IsOfFamily(item.tower->Tags, EItemTag::Laser);
-     }},
+    // What guards shoot hits like any laser, but neither pierces nor bounces.
+    {ESkillNeed::Laser, [](const Item& item) { return IsLaserGun(item) && !IsGuard(item); }},
+    {ESkillNeed::LaserHit, &IsLaserGun},
     {ESkillNeed::Lava, [](const Item& item) { return item.Brings(Explained::Lava); }},
     {ESkillNeed::Mana, [](const Item& item) { return item.Brings(Explained::Mana); }},
     {ESkillNeed::Mark, [](const Item& item) { return IsGuard(item) && item.Brings(Explained::Mark); }},
