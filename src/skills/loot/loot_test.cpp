@@ -211,7 +211,7 @@ TEST_F(Loot, ClicksThatGoOnAtAChestDecideNothing) {
     OpenChest(*this);
     const Vector2 skip = Aim(Find("Content/Skip")).Pixel(World()),
                   reroll = Aim(Find("Content/Reroll")).Pixel(World());
-    for (const Vector2 place : {skip, reroll}) {
+    const auto play = [&](Vector2 place, bool isHeld) {
         start();
         Click(Find<SkillChest>());
         const auto clickOn = [&] {
@@ -222,13 +222,17 @@ TEST_F(Loot, ClicksThatGoOnAtAChestDecideNothing) {
         const auto isDealt = [&] {
             return !panel.CurrentOptions().empty() && panel.uiAnimator->mainCanvasGroup->IsInteractable();
         };
-        for (int clicks = 0; clicks < 30 && panel.CurrentOptions().empty(); ++clicks) clickOn();
-        // The next press is no double click, and ends when the cards have just come to rest.
-        Run(0.5);
-        HoldKey(key::kMouse0);
-        ASSERT_TRUE(RunUntil(isDealt));
+        const auto isTimeToHold = [&] { return isHeld && !panel.CurrentOptions().empty(); };
+        for (int clicks = 0; clicks < 30 && !isDealt() && !isTimeToHold(); ++clicks) clickOn();
+        if (isHeld) {
+            // This press is no double click, and ends when the cards have just come to rest.
+            Run(0.5);
+            HoldKey(key::kMouse0);
+            ASSERT_TRUE(RunUntil(isDealt));
+        }
+        ASSERT_TRUE(isDealt());
         const SkillDataList offer = panel.CurrentOptions();
-        ReleaseKey(key::kMouse0);
+        if (isHeld) ReleaseKey(key::kMouse0);
         for (int clicks = 0; clicks < 3; ++clicks) clickOn();
         EXPECT_EQ(panel.CurrentOptions(), offer);
         EXPECT_EQ(CoinManager::Instance()->Coin(), 90);
@@ -236,7 +240,9 @@ TEST_F(Loot, ClicksThatGoOnAtAChestDecideNothing) {
         Run(0.6);
         Click(Aim::OnScreen(place));
         EXPECT_NE(panel.CurrentOptions(), offer);
-    }
+    };
+    for (const Vector2 place : {skip, reroll})
+        for (const bool isHeld : {false, true}) play(place, isHeld);
 }
 
 TEST_F(Loot, ARerollNeedsItsUpgradeAndCostsCoins) {
