@@ -249,8 +249,8 @@ void CampVisitor::BuyListed(UnlockWindow& window, FunctionRef<void()> open) {
     const Button& buy = *window.unlockButton;
     for (const std::string& id : ids)
         for (Select(window, id); buy.IsActiveAndEnabled() && buy.IsInteractable(); Select(window, id)) {
-            // Or the click is half of a double one.
-            game_.Run(kDoubleClickSeconds);
+            // Or the click is half of a double one, or comes before the price of the next level.
+            game_.Run(kSecondsToRead);
             const std::int32_t before = Crystals();
             game_.Click(buy);
             if (Crystals() >= before) ThrowInvalidOperation(id + " is offered but not sold.");

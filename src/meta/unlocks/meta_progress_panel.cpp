@@ -148,7 +148,11 @@ void MetaProgressPanel::UnlockSelected() {
     Progress bought = progress_;
     ++bought.levels[data->ID];
     bought.disabledIds.erase(data->ID);
-    if (TryPurchase(GetNextLevelCost(data), bought.ToPatch(), ProgressFields())) CelebratePurchase();
+    if (TryPurchase(GetNextLevelCost(data), bought.ToPatch(), ProgressFields())) {
+        CelebratePurchase();
+        // Nothing but the card tells what the next level costs.
+        unlockButton->TakeNoPressFor(FindCard(data->ID)->SecondsToNextPrice());
+    }
     OnProgressCommitted();
 }
 

@@ -98,6 +98,8 @@ public:
     // From what it shows now to the state that it is given next.
     void PlayUnlockFeedback();
     bool IsUnlockAnimating() const { return feedback_.IsActive(); }
+    // From a purchase on, until the price of the next level stands there.
+    float SecondsToNextPrice() const { return UnlockVisualDuration + unlockPriceTagEnterDuration; }
 
     void OnCreate() override;
     void OnDisable() override;

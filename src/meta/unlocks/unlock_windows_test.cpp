@@ -7,6 +7,7 @@
 #include "economy/shop_item_pool.h"
 #include "engine/base/log.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
@@ -375,6 +376,26 @@ TEST_F(UnlockWindows, AnUpgradeRisesToItsMaximumAndABoughtLevelSwitchesItOn) {
     }
     EXPECT_FALSE(window.unlockButton->Object().IsActive());
     EXPECT_EQ(Stored().CurrencyBalance(), 9000 - paid);
+}
+
+TEST_F(UnlockWindows, WhoPressesOnPaysForEachLevelWhatHeHasReadAndWaitsNoLonger) {
+    Arrive(99999);
+    auto& window = Open<MetaProgressPanel>();
+    for (const auto& [id, data] : GameBlackBoard::MetaProgressSO) {
+        SCOPED_TRACE(id);
+        window.SelectTab(data->TabIdx);
+        window.Select(id);
+        const UnlockCard& card = *window.FindCard(id);
+        std::string read;
+        for (int press = 0; press < 10 * data->GetMaxLevel(); ++press) {
+            if (card.CurrencyCanvasGroup->Alpha() > 0.9f) read = card.CurrencyText->Text();
+            const std::int32_t before = Crystals();
+            Click(*window.unlockButton);
+            if (Crystals() < before) EXPECT_EQ(ToText(before - Crystals()), read);
+            Run(0.05);
+        }
+        EXPECT_EQ(window.GetSavedLevel(id), data->GetMaxLevel());
+    }
 }
 
 TEST_F(UnlockWindows, AListThatWasRefreshedBeforeItsFirstOpeningShowsItsPrices) {
