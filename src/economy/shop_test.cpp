@@ -199,24 +199,30 @@ TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
 TEST_F(Shop, ClicksThatComeWithTheCounterDecideNothing) {
     Open();
     Store().ExitShop();
+    Box().CloseStorageBox();
     Run(0.5);
     Store().ShopPoolCommands().push_back({{"P_Scope", "T_Pistol"}});
     Store().EnterShop();
+    Box().OpenStorageBox();
     Run(0.3);
-    Drag(*ShopSlotAt(1).ShopItem(), Aim::InWorld(FreeSpot()));
+    const Vector2 spot = FreeSpot();
+    Drag(*ShopSlotAt(1).ShopItem(), Aim::InWorld(spot));
     EXPECT_FALSE(ShopSlotAt(1).ShopItem()) << "an offer can be taken at once";
     const std::int32_t coins = Coins().Coin();
     const auto click = [&] {
         Click(*ShopSlotAt(0).costButton);
         Click(*Store().RefreshBtn());
+        Click(Find("StoragePanel/Magnet"));
     };
-    for (int clicks = 0; clicks < 3; ++clicks, Run(0.1)) click();
+    for (int clicks = 0; clicks < 2; ++clicks, Run(0.1)) click();
     EXPECT_FALSE(ShopSlotAt(0).Locked());
     EXPECT_EQ(Coins().Coin(), coins);
+    EXPECT_TRUE(UnitAtSpot(spot));
     Run(0.5);
     click();
     EXPECT_TRUE(ShopSlotAt(0).Locked());
     EXPECT_EQ(Coins().Coin(), coins - 1);
+    EXPECT_FALSE(UnitAtSpot(spot));
 }
 
 TEST_F(Shop, ARerollOfNothingButLockedOffersCostsNothing) {

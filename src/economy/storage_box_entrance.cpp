@@ -5,6 +5,8 @@
 #include "engine/tween/tween.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/pointer/press_times.h"
+#include "engine/ui/widgets/button.h"
 #include "ui/widgets/motion/ui_follow.h"
 
 namespace game {
@@ -14,7 +16,7 @@ REGISTER_TYPE(StorageBoxEntrance);
 namespace {
 
 constexpr const char* kLeaving = "Leaving";
-constexpr double kLeavingSeconds = 0.2;
+constexpr double kComingSeconds = 0.25, kLeavingSeconds = 0.2;
 // It slows down on its way, and is to be out of sight by then.
 constexpr float kSlowdown = 1.2f;
 
@@ -34,6 +36,9 @@ float StorageBoxEntrance::WayOut() {
 
 void StorageBoxEntrance::Come() {
     KillTweens(*this, kLeaving);
+    // As on the counter: who clicked a guest's words away still clicks, and would put the whole board away.
+    for (Button* button : Object().GetAllBelow<Button>(true))
+        button->TakeNoPressFor(kComingSeconds + kSecondsToRead);
     Object().GetOrAdd<CanvasGroup>().SetInteractable(true);
     Get<UIFollowTarget>().offset = Home();
     if (Object().IsActiveSelf()) return;
