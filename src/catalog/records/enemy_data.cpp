@@ -104,6 +104,9 @@ constexpr AttackFields kAttacks[] = {
     {.type = EnemyAttackType::Charge},
 };
 
+static_assert(std::ranges::equal(kAttacks, kEvery<EnemyAttackType>, {}, &AttackFields::type),
+              "each has one row, in this order");
+
 const AttackFields& FieldsOf(EnemyAttackType type) {
     static constexpr AttackFields kNone{.type = EnemyAttackType::Charge};
     const auto found = std::ranges::find(kAttacks, type, &AttackFields::type);

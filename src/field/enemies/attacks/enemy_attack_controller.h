@@ -2,6 +2,7 @@
 
 #include "core/prelude.h"
 #include "core/vocabulary/enemy_kinds.h"
+#include "engine/base/enumerators.h"
 #include "engine/base/event.h"
 #include "engine/base/vector.h"
 #include "engine/scene/component.h"
@@ -97,7 +98,7 @@ public:
     bool TryGetSuicideExplodeTiming(float& countdown, float& duration) const;
 
 private:
-    static constexpr std::size_t kTypeCount = static_cast<std::size_t>(EnemyAttackType::Charge) + 1;
+    static constexpr std::size_t kTypeCount = kEvery<EnemyAttackType>.size();
 
     EnemyAttackStrategy* GetCachedStrategy(EnemyAttackType type);
     EnemyAttackStrategy* TryGetActive(EnemyAttackType type) const;
