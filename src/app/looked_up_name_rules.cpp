@@ -24,6 +24,7 @@
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_runtime.h"
 #include "presentation/effects/particle_manager.h"
+#include "run/difficulty/difficulty_profile.h"
 #include "run/modes/game_mode_unlock_progress.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
 
@@ -239,6 +240,12 @@ private:
 
     // Those that no template asks for, and whose keys are made up from an id.
     void CheckTexts() {
+        if (const auto difficulty = DifficultyProfile::LoadRuntimeProfile(true)) {
+            for (const CustomDifficultyModifierDefinition& rule : difficulty->CustomModifiers())
+                RequireText("UI_Teleport", "CustomDifficulty_" + rule.SelectionKey);
+            for (std::int32_t tier = 1; tier <= difficulty->GetMaxLinearTierIndex(); ++tier)
+                RequireText("UI_Teleport", Format("Difficulty{0}Description", tier));
+        }
         for (const std::string& person : People())
             if (const auto* facility = CampNpcFunctionUnlockCatalog::TryGet(person))
                 for (const std::string& key : {facility->FeatureNameKey(), facility->RequestDialogueKey(),
