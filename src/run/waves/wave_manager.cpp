@@ -377,7 +377,9 @@ void WaveManager::RollTag(EnemyBase& enemy, const EnemySpawnDataPerPoint& point)
         float sum = 0;
         for (const RandomTagData& tag : selectTags) {
             if ((sum += ChanceOf(tag)) < target) continue;
-            ApplyTagFromID(&enemy, tag.TagID, tag.ForceApplyByDebug);
+            // Its tokens were asked when it was drawn. The flags have announced it since, so it comes even if
+            // they were melted.
+            ApplyTagFromID(&enemy, tag.TagID, true);
             // A boss may be immune.
             if (enemy.EnemyTraits() && enemy.EnemyTraits()->HasTrait(&enemy, tag.TagID))
                 comeWithoutRoundTrait_ = 0;

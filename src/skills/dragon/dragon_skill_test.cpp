@@ -1,17 +1,21 @@
+#include "catalog/black_board/game_black_board.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/ui/text/label.h"
+#include "field/enemies/traits/enemy_trait_queries.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/endless_level_manager.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/loot/skill_selection_system.h"
 #include "skills/skill_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -108,6 +112,26 @@ TEST_F(DragonSkills, TheForgesHiddenChoiceComesBackBeforeAFight) {
     ASSERT_FALSE(OfferedCards(*this).empty());
     TakeCard(*this);
     StartFight(*this);
+}
+
+// The flags have announced it.
+TEST_F(DragonSkills, ARoundsTraitComesAlthoughTheForgeHasMeltedItsToken) {
+    constexpr const char* kTrait = "GE_ET_Shield";
+    const auto hasItsToken = [] {
+        return GameBlackBoard::Instance()->IsEnemyTagAvailableByCurrentTokenRules(kTrait);
+    };
+    StartWith("DS_Dragonforge");
+    ASSERT_TRUE(hasItsToken());
+    auto& rounds = Find<EndlessLevelManager>();
+    for (std::int32_t seed = 1; rounds.GetWaveTagData(2, seed).at(0).TagID != kTrait; ++seed)
+        rounds.InvalidateRoundRuntimeCache(true);
+    LevelManager::Instance()->SkipRound(2);
+    Use();
+    TakeCard(*this);
+    ASSERT_FALSE(hasItsToken());
+    StartFight(*this);
+    const auto isTraited = [](const EnemyBase* enemy) { return EnemyTraitQueries::HasTrait(enemy, kTrait); };
+    EXPECT_TRUE(RunUntil([&] { return std::ranges::any_of(EnemiesOnField(), isTraited); }, 40));
 }
 
 TEST_F(DragonSkills, TheForgeWaitsUntilTheHandIsEmpty) {
