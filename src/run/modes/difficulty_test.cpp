@@ -287,6 +287,33 @@ TEST_F(Difficulty, EachTierAndEachCustomLevelIsHarderThanTheOneBelow) {
     }
 }
 
+// What it adds comes on top of a round's own health factor, so it has to follow those.
+TEST_F(Difficulty, EnemiesGainTheHealthThatTheCustomRuleNamesWithEachRound) {
+    StartAtFirstShop(*this);
+    EndlessLevelManager& rounds = Find<EndlessLevelManager>();
+    const auto factors = [&](const DifficultySelectionState& selection) {
+        GameBlackBoard::Instance()->SetDifficultySelectionState(&selection);
+        Manager().RebuildFromCurrentSelection();
+        std::vector<double> found;
+        for (int index = 0; index < rounds.FiniteRoundCount(); ++index)
+            found.push_back(rounds.GetRoundData(index)->HealthFactor());
+        return found;
+    };
+    const std::vector<double> plain = factors({});
+    const CustomDifficultyModifierDefinition rule =
+        *DifficultyProfile::LoadRuntimeProfile()->GetCustomModifier("Enemy_HP_Add");
+    for (std::int32_t level = 1; level <= rule.MaxLevel; ++level) {
+        const std::vector<double> raised =
+            factors({.Mode = DifficultyMode::Custom,
+                     .SelectedModifiers = {{rule.SelectionKey, rule.ModifierId, level}}});
+        const double percent = std::stod(rule.GetLocalizationParam(level));
+        for (std::size_t index = 0; index < plain.size(); ++index)
+            EXPECT_NEAR(100 * (raised[index] / plain[index] - 1) / static_cast<double>(index + 1), percent,
+                        percent / 10)
+                << "level " << level << ", round " << index + 1;
+    }
+}
+
 TEST_F(Difficulty, ObstaclesAreAddedOnceAndDrawnFromTheWiderPool) {
     const auto count = [&] { return Find<ObstacleSpawner>().GetAllObstacles().size(); };
     const auto pool = [&] { return Find<ObstacleSpawner>().ResolvePool("Forest", true); };
