@@ -81,6 +81,20 @@ TEST_F(Genes, ALilyHealsUntilItIsGone) {
     EXPECT_EQ(gun.Hp(), 53);
 }
 
+// All healers of an item keep the pace of the first, so those that are sold have to agree on it.
+TEST_F(Genes, ATailAndALilyHealTogetherWhatTheyHealAlone) {
+    TowerBase &first = Gun({1, 1}), &second = Gun({1, 6}), &both = Gun({8, 6});
+    PutUnit(*this, "P_LizardTails", {2, 1});
+    PutUnit(*this, "P_WhiteLily", {2, 6});
+    PutUnit(*this, "P_LizardTails", {9, 6});
+    PutUnit(*this, "P_WhiteLily", {8, 7});
+    Fight();
+    for (TowerBase* gun : {&first, &second, &both}) gun->SetHp(1);
+    Run(24);
+    EXPECT_GT(second.Hp(), 1);
+    EXPECT_EQ(both.Hp() - 1, first.Hp() - 1 + second.Hp() - 1);
+}
+
 TEST_F(Genes, ATentacleThatStopsAllHealingGivesItBack) {
     TowerBase& gun = Gun();
     GeneBase& tentacle = Gene({"P_EternalTentacle", "20,-1"});
