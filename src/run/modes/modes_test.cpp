@@ -29,6 +29,7 @@
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_base.h"
+#include "run/hud/enemy_spawn_point_tips.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/modes/game_mode_manager.h"
@@ -457,6 +458,21 @@ TEST_F(Modes, TheFirstSurvivorRunExplainsItself) {
     WaitForShop(*this);
     Run(1);
     EXPECT_EQ(step(), "");
+}
+
+// An empty storage box sends no page across the board, away from whoever is about to click on it.
+TEST_F(Modes, TheSurvivorsGuideStaysOnItsSideBesideAnySign) {
+    StartRun(EGameMode::Survivor);
+    Preferences::Shared().Delete(SurvivorModeTutorial::CompletedPreferenceKey);
+    Run(1.2);
+    const auto& page = Find<TutorialPopupUI>();
+    EnemySpawnPointTipUI& sign = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
+    for (int degrees = 0; degrees < 360; degrees += 15) {
+        SCOPED_TRACE(degrees);
+        sign.Initialize(static_cast<float>(degrees), {});
+        Run(0.5);
+        EXPECT_GT(Aim(page).Pixel(World()).x, Aim(Princess()).Pixel(World()).x);
+    }
 }
 
 TEST_F(Modes, ASurvivorTakesGunsFromAnywhereButNeverOnCredit) {

@@ -17,6 +17,7 @@
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/toggle.h"
@@ -100,7 +101,10 @@ protected:
     Rect ScreenRect(const SceneObject& object) {
         const auto corners = object.Transform().TryRect()->WorldCorners();
         Camera* camera = CameraOf(object.Transform());
-        return Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
+        const Vector2 one = WorldToScreen(camera, corners[0]), other = WorldToScreen(camera, corners[2]);
+        // An arrow may stand on its head.
+        return Rect::FromMinMax({std::min(one.x, other.x), std::min(one.y, other.y)},
+                                {std::max(one.x, other.x), std::max(one.y, other.y)});
     }
 
     // Of what the player works with.
@@ -669,16 +673,24 @@ TEST_F(FirstRun, ThePopupLeavesTheStickToTheFinger) {
     EXPECT_GE(count, 12);
 }
 
+// And of its own arrow, and of the storage box, where the gifts lie, also when the board beside it is full.
 TEST_F(FirstRun, ThePopupStandsClearOfWhereverTheEnemiesComeFrom) {
     Begin();
-    for (const char* step : {"商店介绍", "规划防线", "储藏箱提示"}) {
+    for (const std::string step : {"商店介绍", "规划防线", "储藏箱提示", "连接道具与枪械"}) {
+        SCOPED_TRACE(step);
         FollowTo(step);
+        if (step == kAllSteps.back())
+            for (const Vector2 way : {Vector2{1.5f, 0}, {0, -1.5f}, {1.5f, -1.5f}, {2, -2.5f}})
+                PutUnitNear(*this, "T_AK47", DragonUnit().Transform().Position().XY() + way);
         EnemySpawnPointTipUI& sign = *Find<EnemySpawnPointTipManager>().ActiveTips().front();
-        for (int degrees = 0; degrees < 360; degrees += 15) {
+        for (int degrees = 0; degrees < 360; degrees += 4) {
             SCOPED_TRACE(degrees);
             sign.Initialize(static_cast<float>(degrees), {});
             Run(0.5);
             ExpectTheSignsForTheEnemiesAreWhole();
+            ExpectWhole(TryFind("StoragePanel"));
+            for (const TutorialArrowUI* arrow : World().FindAll<TutorialArrowUI>())
+                ExpectWhole(&arrow->arrowImage->Object());
         }
     }
 }

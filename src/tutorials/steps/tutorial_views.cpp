@@ -1,5 +1,6 @@
 #include "tutorials/steps/tutorial_views.h"
 
+#include "economy/storage_box_controller.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
@@ -88,6 +89,11 @@ std::vector<Rect> ThingsToRead(engine::World& world, const RectTransform& canvas
     for (const HoverCombineRecipePanel* recipes : world.FindAll<HoverCombineRecipePanel>())
         if (recipes->IsShowing()) add(recipes->panelVisualRoot.Get());
     add(canvas.Owner().Object().FindChild("SkipTutorial"));
+    for (const TutorialArrowUI* arrow : world.FindAll<TutorialArrowUI>()) add(&arrow->arrowImage->Object());
+    // Gifts lie there.
+    if (const StorageBoxController* storage = StorageBoxController::TryGetExisting();
+        storage && !storage->Items().empty())
+        add(storage->storageBoxPanel.Get());
     for (const EnemySpawnPointTipUI* sign : world.FindAll<EnemySpawnPointTipUI>())
         for (const SceneObject* part :
              {&sign->body->Object(), sign->arrowAnchor->FindChild("Picture"), sign->tipLabel.Get()})
