@@ -257,14 +257,10 @@ void Skill_TwinStars::LogicUpdate() {
 
 void Skill_TwinStars::Execute() {
     for (const Ref<FieldItem>& item : Helpers::FieldItems())
-        if (IsConnector(item.Get())) Grant(item->UnitState(), true);
+        if (IsConnector(item.Get())) GrantNewConnectorHealth(item->UnitState());
 }
 
-void Skill_TwinStars::OnRuntimeUnitRestored(EntityWithData* unit) {
-    if (IsConnector(dynamic_cast<FieldItem*>(unit))) Grant(unit->UnitState(), false);
-}
-
-void Skill_TwinStars::Grant(UnitState* state, bool grantHealthIncrease) {
+void Skill_TwinStars::GrantNewConnectorHealth(UnitState* state) {
     if (!state) return;
     const std::int64_t maxHpBonus = ToInt32(Value(0));
     const UnitAttributeSourcePtr source =
@@ -278,7 +274,7 @@ void Skill_TwinStars::Grant(UnitState* state, bool grantHealthIncrease) {
     if (const UnitAttributeSourcePtr held = state->TryGetSource(source->StableId());
         held && held->Value().GetInteger() >= maxHpBonus)
         return;
-    state->SetPersistentMaximumHealthSource(source, grantHealthIncrease);
+    state->SetPersistentMaximumHealthSource(source, true);
 }
 
 // ---- printer

@@ -103,12 +103,13 @@ public:
     using PassiveSkill::Execute;
     void Execute() override;
     void Cleanup() override { listeners.Clear(); }
-    void OnRuntimeUnitRestored(EntityWithData* unit) override;
-    void GrantNewConnectorHealth(UnitState* state) { Grant(state, true); }
+    // Not at once: its own health is given back to it only after this.
+    void OnRuntimeUnitRestored(EntityWithData*) override { refreshPending = true; }
+    // The maximum rises, and the health by as much.
+    void GrantNewConnectorHealth(UnitState* state);
 
 private:
     static constexpr std::string_view MaximumHealthRule = "Skill.TwinStars.MaxHp";
-    void Grant(UnitState* state, bool grantHealthIncrease);
 
     bool refreshPending = false;
     skill_kit::SkillListeners listeners;

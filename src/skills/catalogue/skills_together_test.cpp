@@ -1,5 +1,6 @@
 // All skills at once, as no run will ever have them.
 #include "economy/coin_manager.h"
+#include "economy/storage_box_item.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -7,6 +8,8 @@
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
+#include "testing/board_numbers.h"
+#include "testing/family_trial.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_next_run.h"
@@ -102,6 +105,35 @@ TEST_F(SkillsTogether, GiveTheSameToItemsThatAreBoughtLater) {
     BuyUnits();
     const Stats later = StatsWhenFightBegins();
     for (const auto& [name, value] : wanted) EXPECT_NEAR(later.at(name), value, 0.001) << name;
+}
+
+// An item brings its own health out of the tray. Whoever raises its maximum before that leaves it hurt.
+TEST_F(SkillsTogether, GiveTheSameToItemsOutOfTheTray) {
+    constexpr Vector2Int kCell{2, 4};
+    StartOnOpenBoard(*this);
+    GrantPassiveSkills();
+    const auto readAndClear = [&] {
+        CoinManager::Instance()->SetCoin(50);
+        Run(0.5);
+        const BoardNumbers numbers = ReadBoardNumbers();
+        if (GridUnit* unit = UnitOnCell(kCell)) unit->Destroy();
+        Step(2);
+        return numbers;
+    };
+    const auto trial = [&](const std::string& id) {
+        const Vector2 place = PutUnit(*this, id, kCell).GetPosition();
+        const BoardNumbers wanted = readAndClear();
+        StorageBoxItem& item = DropIntoTray(*this, id);
+        // It may have come to lie on its side.
+        item.Transform().SetLocalAngle(0);
+        Drag(item, Aim::InWorld(place));
+        return DescribeDifferences(wanted, readAndClear());
+    };
+    std::vector<std::string> units = MembersOf(Family::Towers);
+    for (std::string& charm : MembersOf(Family::Charms)) units.push_back(std::move(charm));
+    // It is thrown, and never stands anywhere.
+    std::erase(units, "P_HandGrenade");
+    EXPECT_EQ(FaultsAmong(SomeOf(units, 9, {"P_Connector1"}), trial), "");
 }
 
 // The fixture fails it for any error that is logged.

@@ -28,7 +28,7 @@ std::string ExactMillionths(std::int64_t units) {
 }
 
 std::string_view OccurrenceLabel(const UnitAttributeSource& source) {
-    return source.Identity().RuleId().Text().starts_with("Growth.") ? "累计成长次数" : "记录次数";
+    return source.Identity().IsGrowth() ? "累计成长次数" : "记录次数";
 }
 
 std::string SourceLabel(const UnitAttributeSource& source) {

@@ -242,8 +242,10 @@ bool UnitPersistenceMetadata::HasGrown() const {
         const MechanismKey* key = MechanismKey::TryFind(value.key.Text());
         return key && key->IsGrowth() && value.value.ToApproximateFloat() > 0;
     };
-    // Attack, health and the like grow as sources.
-    return !PermanentSources().empty() || std::ranges::any_of(Progress(), isCounted) ||
+    // Attack and the like grow as sources. The health that a skill gives to all connectors is one, too, but a
+    // new one has it as well.
+    const auto isGrowth = [](const UnitAttributeSourcePtr& source) { return source->Identity().IsGrowth(); };
+    return std::ranges::any_of(PermanentSources(), isGrowth) || std::ranges::any_of(Progress(), isCounted) ||
            std::ranges::any_of(MechanismValues(), isGrown);
 }
 

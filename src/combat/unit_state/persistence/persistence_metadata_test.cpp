@@ -131,7 +131,8 @@ TEST(UnitPersistenceMetadata, TellsGrowthFromWhatOnlyTheRulesNote) {
     EXPECT_FALSE(hasGrown("Test.Growth", 0));
     EXPECT_FALSE(hasGrown("Test.Note", 1));
     EXPECT_FALSE(hasGrown("Test.NobodyKnows", 1));
-    EXPECT_TRUE(Metadata::Empty()->WithAttributeSource(Source("A"))->HasGrown());
+    EXPECT_TRUE(Metadata::Empty()->WithAttributeSource(Source("Growth.A"))->HasGrown());
+    EXPECT_FALSE(Metadata::Empty()->WithAttributeSource(Source("Skill.A"))->HasGrown());
     using Kind = UnitProgressKind;
     EXPECT_TRUE(Metadata::Empty()->WithProgress({Kind::BloodPactAbsorbedRageStacks, 1})->HasGrown());
     EXPECT_FALSE(Metadata::Empty()->WithProgress({Kind::ManablightAccumulatedMana, 1})->HasGrown());

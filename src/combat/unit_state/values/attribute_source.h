@@ -38,6 +38,8 @@ public:
     static AttributeSourceIdentityPtr Create(const AttributeSourceIdentityParts& parts);
 
     InternedText RuleId() const { return ruleId_; }
+    // What players call growth. Rules that make one unit stronger for good are named so.
+    bool IsGrowth() const { return ruleId_.Text().starts_with("Growth."); }
     // Which of several bonuses of the rule.
     InternedText InstanceKey() const { return instanceKey_; }
     // Invalid for what belongs to the run.
