@@ -16,6 +16,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_enhance_mark_controller.h"
+#include "field/physics2d/light_collider.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/genes/mana_gene_runtime_service.h"
 #include "mechanics/genes/mana_runtime_service.h"
@@ -187,6 +188,10 @@ UnitNumbers ReadNumbers(FieldItem& unit) {
     numbers["healing"] = Format("{0}", unit.HealMultiplier());
     numbers["negation"] = Format("{0:0.###}", DamageNegationRules::GetDamageNegateChance(object));
     numbers["coating"] = unit.Coatings()->GetExistingCoatingID(object);
+    // Where it can be hit.
+    numbers["colliders"] =
+        Format("{0}", std::ranges::count_if(object->GetAllBelow<LightCollider2D>(),
+                                            [](const auto* collider) { return collider->IsEnabled(); }));
     if (std::int32_t stacks = 0, damage = 0; SpikeHostQuery::TryGetState(object, stacks, damage))
         numbers["spikes"] = Format("{0} of {1}", stacks, damage);
     ReadLinks(unit, numbers);

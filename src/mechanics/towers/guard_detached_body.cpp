@@ -7,6 +7,7 @@
 #include "engine/render/material.h"
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_collision_relays.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_damage_mask_utility.h"
@@ -89,6 +90,9 @@ void GuardDetachedBody::Detach(TowerBase& tower, SpriteRenderer& body, const Ref
     tower_ = tower;
     towerSpriteRenderer_ = tower.BaseVisualRenderer();
     guardBodyVisualRenderer_ = body;
+    // Only phantoms are lenses. On a guard it could count as his body, and he would be hit where it flies.
+    if (auto* lens = body.Object().TryGetBelow<FocusLensCollisionRelay>(true))
+        body.World().DestroyNow(lens->Object());
     guardBodySprite_ = towerSpriteRenderer_->Sprite();
     figureSprite_ = Load<Sprite>(Format("{0}/{1}", kFigureFolder, tower.ContentId()));
     const engine::Transform& original = towerSpriteRenderer_->Transform();
