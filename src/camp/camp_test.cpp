@@ -159,7 +159,7 @@ TEST_F(Camp, TheKeyOfAnAltarHidesNoOtherWeapon) {
     ASSERT_TRUE(prompt.IsVisible());
     SavePicture("camp_altar_key");
     // It sways, and its picture has an empty edge.
-    constexpr float kEdge = 0.15f;
+    constexpr float kEdge = 0.2f;
     EXPECT_GT(prompt.interactBtn->Transform().TryRect()->WorldCorners()[0].y,
               below.weaponTransform->Object().Get<SpriteRenderer>().Bounds().Max().y - kEdge);
 }

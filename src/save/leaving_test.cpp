@@ -216,6 +216,8 @@ TEST_F(Leaving, AShopsGiftsComeBackOnlyWithTheCoinsThatWereSpentInIt) {
     WaitForShop(*this);
     const auto price = [] { return ShopController::Instance()->GetRefreshCost(); };
     const auto use = [&] {
+        // The counter that has just come takes no press.
+        WaitForShop(*this);
         Click(*ShopController::Instance()->RefreshBtn());
         Run(0.5);
         EXPECT_NE(BuyOnto(*this, "T_Pistol", FreeSpot()), nullptr);
