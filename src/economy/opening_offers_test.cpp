@@ -115,6 +115,24 @@ TEST_F(OpeningOffers, ComeBackWhenTheRoundIsRestartedFromTheShopOrTheFight) {
     EXPECT_NE(Counter(), opening);
 }
 
+TEST_F(OpeningOffers, ACouponThatIsTakenInTheShopLeavesASaleASale) {
+    Begin(EGameMode::Standard, 4);
+    ShopController::Instance()->discountProbability = 1;
+    OpenShopOfRound(*this, 9);
+    GrantSkill(*this, "S_Coupon");
+    int reduced = 0;
+    for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots()) {
+        reduced += slot->HasDiscount();
+        EXPECT_EQ(slot->Cost() > slot->ShopItem()->Cost(), slot->HasDiscount()) << Counter();
+    }
+    EXPECT_GT(reduced, 0);
+    const std::string left = Counter();
+    LevelManager::CurrentSession()->CursedVaultCurses()->QueueCurse(3, 1.5f);
+    Run(0.5);
+    QuitAndContinue(70);
+    EXPECT_EQ(Counter(), left);
+}
+
 // Some things save the run in the middle of a shop, with what has been bought by then.
 TEST_F(OpeningOffers, WhatWasBoughtBeforeALaterCheckpointIsNotOfferedAgain) {
     Begin(EGameMode::Standard, 4);

@@ -114,7 +114,8 @@ private:
         ShopItem* item = slot.Locked() ? nullptr : slot.ShopItem();
         if (!item) return;
         item->SetCost(Count((1 - Value(0)) * static_cast<float>(item->Cost())));
-        slot.SetCoin(item->Cost());
+        // What is on sale still shows what it cost before.
+        slot.HasDiscount() ? slot.SetDiscount(slot.Cost(), item->Cost()) : slot.SetCoin(item->Cost());
     }
 
     bool isNew = true;
