@@ -1,10 +1,14 @@
 #include "economy/coin_manager.h"
+#include "engine/render/sorting_layers.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/airwall_controller.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
@@ -32,6 +36,7 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_texts.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -168,6 +173,16 @@ TEST_F(Loot, AChestFromTheFieldsEdgeLiesWherePrincessAndPointerReachIt) {
         ASSERT_TRUE(LootEnds());
         level.SkipRound(0);
     }
+}
+
+TEST_F(Loot, AChestHidesTheSignsOfTheItemUnderIt) {
+    StartOnOpenBoard(*this);
+    const SceneObject& gun = PutUnit(*this, "T_Pistol", {1, 1}).Object();
+    SkipToLoot(*this);
+    const auto rank = [](const auto& drawn) {
+        return std::pair(sorting_layers::RankOf(drawn.SortingLayer()), drawn.SortingOrder());
+    };
+    EXPECT_GT(rank(*Find<SkillChest>()._rendererBody), rank(*gun.TryGetBelow<Canvas>()));
 }
 
 TEST_F(Loot, TheChosenCardBecomesASkillAndTheRunGoesOn) {
