@@ -76,9 +76,15 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
     const CampNpcController& smith = TalkTo(*this, "BlackSmith");
     const SceneObject& anvil = *smith.Object().FindChild("Blacksmith_Tools2");
     EXPECT_FALSE(anvil.IsActive());
+    // Who spoke to him from the right stands where it comes, and must not be left between the two.
+    PutPrincessAt(*this, smith.Transform().Position().XY() + Vector2{0.7f, 0});
     Click(*window.confirmButton);
     ASSERT_TRUE(RunUntil([] { return !GameplayInputGate::IsLocked(); }, 20));
     EXPECT_TRUE(anvil.IsActive());
+    HoldKey('d');
+    Run(0.5);
+    ReleaseKey('d');
+    EXPECT_GT(PlayerController::MainPlayer()->Transform().Position().x, anvil.Transform().Position().x);
     EXPECT_FALSE(smith.ShouldShowExclamation());
     EXPECT_EQ(SavedCrystals(), 50);
 }
