@@ -81,16 +81,21 @@ void SayIfTheFightHoldsIt(const GridUnit& unit) {
     if (IsLevelIn(LevelState::Combat) && !unit.CanMoveInCurrentPhase()) SayWhyNot(unit, "ItemMovesInShop");
 }
 
+// For a stone, how to get rid of it.
+std::string_view WhyItIsHeld(const GridUnit& unit) {
+    return unit.UnitType() == GridUnitType::Obstacle ? "ObstacleBreaksInFight" : "ItemFixedCannotMove";
+}
+
 // Between the fight and the next shop nothing on the board listens to the pointer. Who wants to tidy up
-// already is told the same as in the fight, unless he meant a chest that lies over the unit.
-void SayIfItIsTooEarly(const GridUnit& unit) {
+// already is answered all the same, unless he meant a chest that lies over the unit.
+void SayIfItIsTooEarly(const GridUnit& unit, std::string_view key) {
     const MouseInputManager* input = MouseInputManager::TryGetExisting();
-    if (!IsLevelIn(LevelState::Loot) || IsRooted(unit) || InputHelper::IsTouchInUse() || !input ||
+    if (!IsLevelIn(LevelState::Loot) || InputHelper::IsTouchInUse() || !input ||
         !input->IgnoreLevelStateInputEnabled())
         return;
     std::vector<PointerHit> inFront;
     unit.World().Module<PointerEvents>().CollectHits(InputHelper::InputPosition().XY(), inFront);
-    if (inFront.empty()) SayWhyNot(unit, "ItemMovesInShop");
+    if (inFront.empty()) SayWhyNot(unit, key);
 }
 
 void PlayClick() {
@@ -115,8 +120,10 @@ bool GridUnit::CanEnterPickInputState(bool showFixedNotice) const {
     if (hand && hand->IsHoldingUnit() && hand->SelectedUnit() != this) return false;
     if (UnitType() == GridUnitType::UnlockChunk) return false;
     const bool isHeld = ObstaclePlacementRules::IsMovementBlocked(this) || IsRooted(*this);
-    if (isHeld && showFixedNotice && CanMoveInCurrentPhase() && IsGameplayInputEnabled())
-        SayWhyNot(*this, "ItemFixedCannotMove");
+    if (isHeld && showFixedNotice) {
+        if (CanMoveInCurrentPhase() && IsGameplayInputEnabled()) SayWhyNot(*this, WhyItIsHeld(*this));
+        SayIfItIsTooEarly(*this, WhyItIsHeld(*this));
+    }
     return !isHeld;
 }
 
@@ -158,7 +165,7 @@ void GridUnit::PickByDrag(Vector3 pressScreenPosition) {
 
 void GridUnit::OnOverlayMouseDown() {
     if (IsSuppressed(Clock()) || !CanEnterPickInputState(true)) return;
-    if (!IsGameplayInputEnabled()) return SayIfItIsTooEarly(*this);
+    if (!IsGameplayInputEnabled()) return SayIfItIsTooEarly(*this, "ItemMovesInShop");
     ResetMouseState();
     _pressing = true;
     _touchPress = InputHelper::IsTouchInUse();

@@ -31,9 +31,9 @@ protected:
 
     // The keys of the table's refusals that are said within a moment.
     std::string AnswerTo(FunctionRef<void()> act) {
-        constexpr const char* kRefusals[] = {"CoatingOnlyForGuns", "CoatingAlreadyThere",
-                                             "ItemMovesInShop",    "ItemFixedCannotMove",
-                                             "OfferIsDragged",     "WeaponPicksTargets"};
+        constexpr const char* kRefusals[] = {
+            "CoatingOnlyForGuns", "CoatingAlreadyThere", "ItemMovesInShop",      "ItemFixedCannotMove",
+            "OfferIsDragged",     "WeaponPicksTargets",  "ObstacleBreaksInFight"};
         std::string answer;
         const Subscription watching =
             FloatingTextManager::Instance()->textShown.Subscribe([&](std::string_view text, auto) {
@@ -138,7 +138,8 @@ TEST_F(RefusedOnTheField, WhatCantBeMovedNowSaysSo) {
     const GridUnit& gun = PutUnit(*this, "T_Pistol", {1, 2});
     const ObstacleBase& stone = PutObstacle(*this, "O_Stone", {6, 6});
     const Aim elsewhere = AimAtCell({3, 5});
-    EXPECT_EQ(AnswerTo([&] { Drag(stone, elsewhere); }), "ItemFixedCannotMove");
+    EXPECT_EQ(AnswerTo([&] { Drag(stone, elsewhere); }), "ObstacleBreaksInFight");
+    EXPECT_EQ(AnswerTo([&] { Click(stone); }), "ObstacleBreaksInFight");
     EXPECT_EQ(AnswerTo([&] { Drag(DragonUnit(), elsewhere); }), "ItemFixedCannotMove");
     EXPECT_EQ(AnswerTo([&] { Drag(gun, AimAtCell({1, 3})); }), "");
 
@@ -155,7 +156,8 @@ TEST_F(RefusedOnTheField, WhatCantBeMovedNowSaysSo) {
 
     SkipToLoot(*this);
     EXPECT_EQ(AnswerTo([&] { Drag(gun, elsewhere); }), "ItemMovesInShop");
-    EXPECT_EQ(AnswerTo([&] { Click(stone); }), "");
+    EXPECT_EQ(AnswerTo([&] { Drag(stone, elsewhere); }), "ObstacleBreaksInFight");
+    EXPECT_EQ(AnswerTo([&] { Click(stone); }), "ObstacleBreaksInFight");
     // A click that opens a chest is meant for nothing below it.
     const SkillChest& chest = Find<SkillChest>();
     PutUnit(*this, "T_Pistol", {9, 6}).SetPosition(chest.Transform().Position().XY());
