@@ -108,6 +108,7 @@ public:
     GridUnit* FindCoatingTargetFromDrag() const;
     static std::string GetCoatingID(const GridUnit* unit);
     static bool CheckIsCoating(const GridUnit* unit);
+    static bool IsOverStorageBox(Vector2 screenPosition);
     // It is dropped on obstacles, and on nothing else.
     static bool IsObstacleCleaner(const GridUnit* unit);
     // Empty for a unit without content.

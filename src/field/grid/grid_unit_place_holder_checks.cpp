@@ -247,9 +247,13 @@ bool GridUnitPlaceHolder::CheckCanStore() const {
         return false;
     // A long unit may be held in the tray by its end while its middle is outside, but not while all of it
     // shows on the board.
-    return IsOverInterfaceWith<StorageBoxSlot>(DragScreenPosition()) ||
-           (IsOverInterfaceWith<StorageBoxSlot>(InputHelper::InputPosition().XY()) &&
+    return IsOverStorageBox(DragScreenPosition()) ||
+           (IsOverStorageBox(InputHelper::InputPosition().XY()) &&
             std::ssize(GetOverlayTiles(*dragCellsGroup)) < dragCellsGroup->CellsCount());
+}
+
+bool GridUnitPlaceHolder::IsOverStorageBox(Vector2 screenPosition) {
+    return IsOverInterfaceWith<StorageBoxSlot>(screenPosition);
 }
 
 bool GridUnitPlaceHolder::CheckCanCombine() const {

@@ -143,6 +143,33 @@ TEST_F(SurvivorHands, TheGunLeavesHerOnlyForAPlaceThatTakesIt) {
     EXPECT_EQ(HeldId(), "");
 }
 
+// At the right end of the shop's room the gun in her hand is behind the box, and half of her, too.
+TEST_F(SurvivorHands, TheStorageBoxTakesWhatIsDoneToItThoughSheStandsBehindIt) {
+    Begin();
+    HandOver("T_AK47");
+    PlayerController& princess = *PlayerController::MainPlayer();
+    princess.TeleportTo({5, -3.5f});
+    HoldKey('d');
+    Run(1);
+    ReleaseKey('d');
+    Run(0.3);
+    const Vector2 gun = PlaceOnGun({0, 0}).Pixel(World());
+    const Aim box = Aim::OnScreen(gun), edge = Aim::OnScreen({gun.x - 35, gun.y});
+    BeginDrag(box);
+    EXPECT_FALSE(GridUnitPlaceHolder::Instance()->IsHoldingUnit());
+    Drop();
+    Drag(PutUnit(*this, "T_Pistol", {1, 1}), edge);
+    SavePicture("survivor_behind_box");
+    Run(1);
+    EXPECT_EQ(HeldId(), "T_AK47");
+    ASSERT_EQ(StoredCount(), 1u);
+    // Where she can be seen she takes it. A finger that aims there is on the button for a reroll.
+    Drag(*StorageBoxController::Instance()->Items().front(), princess);
+    Run(0.5);
+    EXPECT_EQ(HeldId(), "T_Pistol");
+}
+ALSO_BY_FINGER(SurvivorHands, TheStorageBoxTakesWhatIsDoneToItThoughSheStandsBehindIt);
+
 // The square above her then lies over the gun's own tile.
 TEST_F(SurvivorHands, AGunOfTheBoardStaysOnItsTilesThoughSheCouldTakeIt) {
     Begin();

@@ -78,12 +78,6 @@ GridUnit* DraggedUnit() {
                                                  : nullptr;
 }
 
-std::optional<Vector2> PointerInWorld(World& world) {
-    const Camera* camera = world.Module<Cameras>().Main();
-    return camera ? std::optional(camera->ScreenToWorld(GameplayInputGate::PointerScreenPosition()).XY())
-                  : std::nullopt;
-}
-
 void UpdateLinks() {
     if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
 }
@@ -339,13 +333,18 @@ Vector3 SurvivorWeaponSlot::HintPosition() const {
 }
 
 bool SurvivorWeaponSlot::IsPointerOverPlayer() const {
-    const auto pointer = PointerInWorld(World());
-    if (!pointer || InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY()))
-        return false;
     // What a finger drags floats above it, and the player aims with that.
-    return IsOverPlayer(*pointer) ||
+    return IsSeenAt(GameplayInputGate::PointerScreenPosition().XY()) ||
            (InputHelper::IsTouchInUse() && DraggedUnit() &&
-            IsOverPlayer(GridUnitPlaceHolder::TryGetExisting()->modifiedMousePos()));
+            IsSeenAt(GridUnitPlaceHolder::TryGetExisting()->DragScreenPosition()));
+}
+
+// She may stand behind a button, and half behind the storage box.
+bool SurvivorWeaponSlot::IsSeenAt(Vector2 screenPosition) const {
+    const Camera* camera = World().Module<Cameras>().Main();
+    return camera && IsOverPlayer(camera->ScreenToWorld(Vector3(screenPosition)).XY()) &&
+           !InputHelper::IsPointerOverInteractableUI(screenPosition) &&
+           !GridUnitPlaceHolder::IsOverStorageBox(screenPosition);
 }
 
 bool SurvivorWeaponSlot::IsOverPlayer(Vector2 place) const {

@@ -72,6 +72,7 @@ private:
     static void TakeOffTheBoard(TowerBase& tower);
     void FollowPlayer();
     void ForgetHeldTower();
+    bool IsSeenAt(Vector2 screenPosition) const;
     void HandlePendingPress();
     void LiftHeldWeapon();
     void CheckTargetLock();

@@ -80,13 +80,14 @@ bool IsPointerOverInterface() {
 }
 
 // The board reaches under the buttons of the HUD, and how far depends on the camera and the screen's shape. A
-// click on one of them must not open the chunk or lock the obstacle beneath it. Offers and stored items lie
-// in the interface themselves.
-bool IsCoveredByControl(const Collider* collider) {
-    const bool isOnBoard =
+// click on one of them must not open the chunk or lock the obstacle beneath it. In the same way a survivor's
+// gun may be behind the storage box. Offers and stored items lie in the interface themselves.
+bool IsCoveredByInterface(const Collider* collider) {
+    const bool isInField =
         Above<GridUnit>(collider) && !Above<ShopGridUnit>(collider) && !Above<StorageBoxGridUnit>(collider);
-    return isOnBoard &&
-           InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY());
+    const Vector2 pointer = GameplayInputGate::PointerScreenPosition().XY();
+    return isInField && (InputHelper::IsPointerOverInteractableUI(pointer) ||
+                         GridUnitPlaceHolder::IsOverStorageBox(pointer));
 }
 
 bool IsListenerAlive(const Ref<Listener>& listener) {
@@ -242,7 +243,7 @@ void OverlayMouseInputManager::UpdateHover() {
     const Vector2 point =
         overlayCamera->ScreenRay(GameplayInputGate::PointerScreenPosition().XY()).origin.XY();
     Collider* candidate = HelpFingerOntoOffer(ChooseCollider(point), point);
-    if (IsCoveredByControl(candidate)) candidate = nullptr;
+    if (IsCoveredByInterface(candidate)) candidate = nullptr;
     RefreshEnemyHover(candidate);
     // A lifted finger hovers nothing, but for the unit whose tooltip it has pinned.
     if (MobileTooltipInteraction::Enabled() && !InputHelper::GetInput()) {
