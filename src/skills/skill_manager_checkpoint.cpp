@@ -25,7 +25,9 @@ bool IsValidProgress(std::string_view key, std::int32_t value) {
     if (key == SkillBondCombatEffects::BountyKillRoundStateKey)
         return value >= -1 || value == std::numeric_limits<std::int32_t>::min();
     if (value < 0) return false;
-    if (key == WeaponSkill_Jack::CheckpointKey || key == SkillBondCombatEffects::BountyKillCoinCountStateKey)
+    if (key == WeaponSkill_Jack::CheckpointKey ||
+        key == SkillBondCombatEffects::BountyKillCoinCountStateKey ||
+        key.starts_with(SkillBondCombatEffects::TwinFireworksStatePrefix))
         return true;
     const SkillDataSO* data = SkillDataManager::GetPersistentSkillData(key);
     return data && SkillRegistry::HasProgress(data->SkillClassName);

@@ -20,6 +20,7 @@
 #include "skills/loot/skill_option_ui.h"
 #include "skills/night_market_piggy_bank.h"
 #include "skills/night_market_piggy_growth.h"
+#include "skills/services/next_attack_explosion_service.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -119,6 +120,32 @@ TEST_F(SkillBonds, ASkillThatWasKeptIsRolledAgainInAContinuedRun) {
     SaveAndContinueInShop(*this);
     LevelManager::Instance()->SwitchState(LevelState::Combat);
     EXPECT_EQ(rolled(), kept);
+}
+
+TEST_F(SkillBonds, AGunThatHadNothingToShootAtKeepsItsFireworksInAContinuedRun) {
+    PutUnit(*this, "T_Pistol", {1, 1});
+    Link("B_TwinFireworks");
+    const auto isArmed = [](Vector2Int cell) {
+        const TowerBase& gun = UnitOnCell(cell)->Get<TowerBase>();
+        float radius = 0, percent = 0;
+        return gun.NextAttackExplosions()->TryGet(&gun, radius, percent);
+    };
+    Fight();
+    EXPECT_FALSE(isArmed({1, 1}));
+    PressKey(key::kSpace);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    PutUnit(*this, "T_Pistol", {1, 3});
+    const auto expectOnlyTheOldGunArmed = [&] {
+        EXPECT_TRUE(isArmed({1, 1}));
+        EXPECT_FALSE(isArmed({1, 3}));
+    };
+    expectOnlyTheOldGunArmed();
+    SaveAndContinueInShop(*this);
+    expectOnlyTheOldGunArmed();
+    LevelManager::Instance()->SwitchState(LevelState::Combat);
+    Step(2);
+    expectOnlyTheOldGunArmed();
 }
 
 TEST_F(SkillBonds, TheNightMarketLeavesAPiggyBankThatGrowsWithEachRound) {

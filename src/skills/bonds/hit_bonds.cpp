@@ -28,6 +28,10 @@ std::vector<std::function<void()>> barbedArmorSpikeReleases;
 OrderedSet<Ref<EnemyBase>> pendingMeltwaterExecutions;
 std::int32_t bountyKillCoinCount = 0, bountyKillRound = kNoRound;
 
+std::string TwinFireworksStateKey(const TowerBase& tower) {
+    return Format("{0}{1}", BondEffects::TwinFireworksStatePrefix, tower.Persistence()->EntityID());
+}
+
 std::int32_t GetHighestFieldArmor() {
     std::int32_t highest = 0;
     for (const Ref<FieldItem>& item : Helpers::FieldItems()) highest = std::max(highest, item->Armor());
@@ -98,6 +102,9 @@ void SkillBondCombatEffects::ClearBountyKillState() {
 }
 
 void SkillBondCombatEffects::ExportRuntimeStates(OrderedMap<std::string, std::int32_t>& runtimeStates) {
+    // Who had nothing to shoot at is still armed in the next fight.
+    for (const auto& armed : twinFireworksReleases)
+        if (armed.first) runtimeStates[TwinFireworksStateKey(*armed.first)] = 1;
     if (!kBountyKill) return;
     runtimeStates[std::string(BountyKillCoinCountStateKey)] = bountyKillCoinCount;
     runtimeStates[std::string(BountyKillRoundStateKey)] = bountyKillRound;
@@ -105,6 +112,8 @@ void SkillBondCombatEffects::ExportRuntimeStates(OrderedMap<std::string, std::in
 
 void SkillBondCombatEffects::RestoreRuntimeStates(
     const OrderedMap<std::string, std::int32_t>& runtimeStates) {
+    for (const Ref<TowerBase>& tower : FieldWeapons())
+        if (runtimeStates.Contains(TwinFireworksStateKey(*tower))) ApplyTwinFireworksToTower(tower.Get());
     if (!kBountyKill) return;
     if (const std::int32_t* count = runtimeStates.Find(BountyKillCoinCountStateKey))
         bountyKillCoinCount = std::max(0, *count);

@@ -37,6 +37,8 @@ public:
 
     static constexpr std::string_view BountyKillCoinCountStateKey = "SkillBond_BountyKillCoinCount";
     static constexpr std::string_view BountyKillRoundStateKey = "SkillBond_BountyKillRound";
+    // The armed gun's number follows.
+    static constexpr std::string_view TwinFireworksStatePrefix = "SkillBond_TwinFireworks_";
 
     // ---- dashes and thorns
     static void OnFeatherDashStarted(PlayerController* player);
