@@ -333,7 +333,8 @@ private:
         });
         SanitizeUnitList<StorageItemSaveData>("StorageItems", [&](StorageItemSaveData& item) {
             const bool isTower = SaveManager::IsTowerUnitId(item.id);
-            (isTower ? item.genePersistence : item.towerPersistence) = {};
+            // Not {}: when the second of the two is chosen, g++ 12 leaves its strings unconstructed.
+            (isTower ? item.genePersistence : item.towerPersistence) = StoredUnitPersistenceSaveData();
             StoredUnitPersistenceSaveData& state = isTower ? item.towerPersistence : item.genePersistence;
             Require(state.IsPresent(), "仓库快照缺失。");
             StorageBoxItem::ValidateWarpPortalSnapshot(item.wasWarpPortalDestroyed, item.warpPortalRepairCost,
