@@ -112,7 +112,9 @@ void Wrecks::Shatter(const SpriteRenderer& unit, float speed, float seconds, boo
         const Vector2 local = (corner + Vector2{0.5f, 0.5f}) * part - sprite.Pivot() * size;
         Particle piece;
         piece.position = pose.PointToWorld(Vector3(local));
-        piece.velocity = Vector3((piece.position.XY() - middle) * speed * random_.Range(0.6f, 1.5f) +
+        // On a line of its own: compilers differ in which part of a sum they work out first.
+        const float haste = random_.Range(0.6f, 1.5f);
+        piece.velocity = Vector3((piece.position.XY() - middle) * speed * haste +
                                  random_.InsideUnitCircle() * 0.8f + Vector2{0, 0.7f});
         piece.rotation = pose.Angle() * kDegreesToRadians;
         piece.angularVelocity = random_.Range(-5.0f, 5.0f);
