@@ -61,7 +61,8 @@ public:
 };
 
 // The statuses' part of a frame, for 500 enemies with poison, slow and wounds from five sources each: the
-// ticks that are due with all that their damage sets off, and the badges. [0.5 ms, allocations = 0]
+// ticks that are due with all that their damage sets off, and the badges. Some 40 enemies lose health in it,
+// and each loss notes twice who caused it. [0.5 ms, allocations <= 100]
 void BM_StatusFrame(benchmark::State& state) {
     AfflictedCrowd crowd;
     GameplayAbilitySystemWorld& world = crowd.Session().world;

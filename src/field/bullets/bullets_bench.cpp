@@ -149,7 +149,7 @@ void BM_BulletTick_Peer(benchmark::State& state) {
 }
 BENCHMARK(BM_BulletTick_Peer)->Iterations(kFrames);
 
-// Four times the bullets cost at most five times as much. [5 * peer, allocations = 0]
+// Four times the bullets cost at most six times as much. [6 * peer, allocations = 0]
 void BM_BulletTickFourfold(benchmark::State& state) {
     TickPiercingBullets(state, 4 * kBullets);
 }

@@ -22,11 +22,12 @@ void StartSiege(BenchGame& game) {
     dragon.SetHp(100'000'000);
 }
 
-// One to a square unit, in a spiral from the dragon outward.
+// One to a square unit, in a spiral round the dragon.
 Vector2 PlaceInCrowd(int index) {
-    constexpr float kGoldenAngle = 2.39996f;
+    constexpr float kGoldenAngle = 2.39996f, kDragonRadius = 2;
     const auto n = static_cast<float>(index);
-    return Vector2{std::cos(n * kGoldenAngle), std::sin(n * kGoldenAngle)} * std::sqrt(2 + n / 3);
+    return Vector2{std::cos(n * kGoldenAngle), std::sin(n * kGoldenAngle)} *
+           std::sqrt(kDragonRadius * kDragonRadius + n / 3);
 }
 
 // The inner ones strike and shoot, the others press on toward the dragon. Between two timed ticks the game
@@ -55,13 +56,13 @@ void MeasureTick(benchmark::State& state, int count) {
         state, [&] { game.Step(); }, [&] { enemies.FixedTick(); });
 }
 
-// The fixed tick of 500 enemies that walk and fight. [1 ms, allocations = 0]
+// The fixed tick of 500 enemies that walk and fight, where only arrows allocate. [1 ms, allocations <= 1]
 void BM_EnemiesTick500(benchmark::State& state) {
     MeasureTick(state, 500);
 }
 BENCHMARK(BM_EnemiesTick500)->Iterations(200);
 
-// The same of 2,000: at most five times as long. [5 * peer, 5 ms, allocations = 0]
+// The same of 2,000: at most five times as long. [5 * peer, 5 ms, allocations <= 1]
 void BM_EnemiesTick2000(benchmark::State& state) {
     MeasureTick(state, 2000);
 }

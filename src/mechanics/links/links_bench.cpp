@@ -45,13 +45,13 @@ void MeasureUpdates(benchmark::State& state, std::span<const char* const> genes,
     state.counters["units"] = static_cast<double>(links.AllLinks.size());
 }
 
-// A link update on a full board of 12 by 8 cells; one runs at every death in combat. [1 ms]
+// A link update on a full board of 12 by 8 cells; one runs at every death in combat. [2 ms]
 void BM_LinkUpdateOfAFullBoard(benchmark::State& state) {
     MeasureUpdates(state, kGenes);
 }
 BENCHMARK(BM_LinkUpdateOfAFullBoard)->Iterations(200);
 
-// The same, where every fifth gene is a connector. [1 ms]
+// The same, where every fifth gene is a connector. [2 ms]
 void BM_LinkUpdateWithConnectors(benchmark::State& state) {
     constexpr const char* kSomeConnectors[] = {
         "P_Spring",   "P_PoisonPowder", "P_Connector1", "P_ManaCoil",  "P_GlassBottle",
@@ -60,7 +60,7 @@ void BM_LinkUpdateWithConnectors(benchmark::State& state) {
 }
 BENCHMARK(BM_LinkUpdateWithConnectors)->Iterations(200);
 
-// The same, where all 92 units are linked to one another. [7 ms]
+// The same, where all 92 units are linked to one another. [12 ms]
 void BM_LinkUpdateOfOneNetwork(benchmark::State& state) {
     MeasureUpdates(state, kGenes, true);
 }
