@@ -158,8 +158,8 @@ void BM_Step_Peer(benchmark::State& state) {
 }
 BENCHMARK(BM_Step_Peer)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// Aim: even where threads wake slowly, 5,000 circles on 8 cores take at most half as long again as their peer,
-// the same step on one. [1.5 * peer]
+// Aim: even where threads wake slowly, 5,000 circles on 8 cores take at most half as long again as their
+// peer, the same step on one. [1.5 * peer]
 void BM_StepOnAllCores(benchmark::State& state) {
     RunSteps(state, 5000, 8);
 }
